@@ -1,13 +1,13 @@
 /** A document with a new version's changes in it, made in a thread of its own. */
 import { askWorker } from '../../system/workers'
-import type { Changed } from './revision'
+import type { Changed, Wanted } from './revision'
 import type { Change, Outcome } from './revision/word-file'
 
 export interface TextChange {
   text: string
   version: string
   /** What the user wants changed. */
-  wish: string
+  wish: Wanted
   isCsv?: boolean
 }
 

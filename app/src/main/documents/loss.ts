@@ -3,9 +3,8 @@ import { extname } from 'node:path'
 import { statOf } from '../../system/lenient-files'
 import { askWorker } from '../../system/workers'
 import { readWholeText } from './document-text'
-import { OfficePackage } from './office-file/package'
-import { picturesIn } from './picture-count'
 import type { Loss } from './revision/loss'
+import type { Origin } from './revision/origin'
 
 const KINDS: Record<string, Parameters<typeof readWholeText>[0]> = {
   '.docx': 'docx',
@@ -56,32 +55,6 @@ const textOf = (path: string): Promise<string> => readWholeText(KINDS[extname(pa
 
 const sizeOf = async (path: string): Promise<number> => (await statOf(path))?.size ?? 0
 
-/**
- * Whether a Word file was edited from an earlier one, and lacks nothing of it. One that was written anew has other styles,
- * and what says the same there only looks worse.
- */
-export async function isEditedCopy(earlier: string, now: string, wish: string): Promise<boolean> {
-  const [looks, others] = [await looksOf(earlier), await looksOf(now)]
-  if (
-    !looks ||
-    !others ||
-    looks.defaults !== others.defaults ||
-    !looks.styles.every(id => others.styles.includes(id))
-  ) {
-    return false
-  }
-  return (await picturesIn(now)) >= (await picturesIn(earlier)) && (await lossOf(earlier, now, wish)) !== 'more'
-}
-
-async function looksOf(path: string): Promise<{ defaults: string; styles: string[] } | undefined> {
-  try {
-    await using file = await OfficePackage.open(path)
-    const text = String(await file.bytesOf('word/styles.xml'))
-    // Programs write the same elements with other marks around them.
-    const defaults = /<w:docDefaults>.*?<\/w:docDefaults>/s.exec(text)?.[0].match(/[\w:]+="[^"]*"/g)
-    const styles = Array.from(text.matchAll(/<w:style\b[^>]*\bw:styleId="([^"]*)"/g), ([, id]) => id!)
-    return { defaults: (defaults ?? []).sort().join(' '), styles }
-  } catch {
-    return undefined
-  }
-}
+/** Whether a Word file was edited from an earlier one, or is a copy of it, or was written anew. */
+export const originOf = (earlier: string, now: string): Promise<Origin> =>
+  askWorker<Origin>('word-file-origin', [earlier, now])

@@ -84,6 +84,8 @@ export interface TeamHistoryEntry {
   pmCalls: number
   tokens: number
   finalFile: string | null
+  /** The document that it has only made another file from, such as a summary. The next round goes on with this. */
+  document?: string
   /** The round's folder, in the project that it belongs to. Older entries have none. */
   outDir?: string
   /** The rounds whose work it has gone on with, the newest first. */

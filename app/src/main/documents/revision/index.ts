@@ -14,23 +14,23 @@ import { passagesIn, planOfPassages } from './passages'
 import { planOf } from './plan'
 import { withoutRemarks } from './remarks-on-changes'
 import { linesIn, textBody } from './text-body'
-import { Wish } from './wish'
+import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
 export { PASSAGES_ASKED, passagesIn } from './passages'
-export { wantsChange, wantsLess } from './wish'
+export { type Wanted, wantsChange, wantsLess } from './wish'
 
 /** `wish` is what the user wants changed. */
-export function changedBody(body: Body, version: readonly NewLine[], wish: string): Changed {
+export function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {
   return withChanges(body, version, planOf(linesOf(body), version, new Wish(wish)))
 }
 
 /** The same of what a model has written: pairs of passages, the text or a part of it. */
-export function bodyWithAnswer(body: Body, answer: string, wish: string, read = linesIn): Changed {
+export function bodyWithAnswer(body: Body, answer: string, wish: Wanted, read = linesIn): Changed {
   const passages = passagesIn(answer)
   if (passages.length === 0) {
     const version = isClaim(answer) ? [] : read(documentIn(answer))
-    return changedBody(body, withoutRemarks(version, linesOf(body), wish), wish)
+    return changedBody(body, withoutRemarks(version, linesOf(body), wordsOf(wish)), wish)
   }
   const { plan, version } = planOfPassages(linesOf(body), passages, read)
   return withChanges(body, version, plan)
@@ -39,7 +39,7 @@ export function bodyWithAnswer(body: Body, answer: string, wish: string, read = 
 const linesOf = (body: Body): Line[] => placesIn(body).map(({ line }) => line)
 
 /** Of a table in CSV where `isCsv`, else of Markdown or a plain text. */
-export const changedText = (text: string, version: string, wish: string, isCsv = false): Changed =>
+export const changedText = (text: string, version: string, wish: Wanted, isCsv = false): Changed =>
   isCsv ? bodyWithAnswer(csvBody(text), version, wish, rowsIn) : bodyWithAnswer(textBody(text), version, wish)
 
 /** Models write tables in Markdown, too. */

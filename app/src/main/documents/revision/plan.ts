@@ -136,6 +136,7 @@ class Comparison {
       this._plan.order = this._newOrder()
     }
     this._rewordMatched()
+    this._leaveOthers()
     return this._plan
   }
 
@@ -456,6 +457,35 @@ class Comparison {
       cells !== undefined || level > 0 || text.length > 24 || (text.length > 8 && /[。；;！!.]$/.test(text.trim()))
     const last = this._lines.findLastIndex(isText)
     return last < 0 ? this._lines.length - 1 : last
+  }
+
+  /** What nobody wants changed, and what somebody else has changed since the version's writer has read it. */
+  private _leaveOthers(): void {
+    const { reworded, removed, added, kept, unplaced } = this._plan
+    const places = new Set(this._old.flatMap((line, own) => (this._wish.changes(line) ? own : [])))
+    for (const { head, end } of places.size > 0 ? this._sections() : []) {
+      if (places.has(head)) for (let own = head; own < end; own++) places.add(own)
+    }
+    const isMeant = (own: number) => places.size === 0 || places.has(own)
+    const before = this._wish.linesBefore
+    const wasThere = ({ words }: Spoken) => before?.has(words) === true
+    const isTheirs = (own: number) => before !== undefined && !wasThere(this._old[own]!)
+    for (const [own, at] of reworded) {
+      const isOld = isTheirs(own) && wasThere(this._new[at]!)
+      if (isOld || !isMeant(own)) reworded.delete(own)
+      if (!isOld && !isMeant(own)) kept.push(own)
+    }
+    for (const own of removed) {
+      if (isTheirs(own) || !isMeant(own)) removed.delete(own)
+      if (!isTheirs(own) && !isMeant(own)) kept.push(own)
+    }
+    for (const [behind, lines] of added) {
+      const own = lines.filter(at => !wasThere(this._new[at]!))
+      const isHere = isMeant(behind) || isMeant(behind + 1)
+      if (!isHere) unplaced.push(...own)
+      if (isHere && own.length > 0) added.set(behind, own)
+      else added.delete(behind)
+    }
   }
 
   private _rewordMatched(): void {

@@ -351,3 +351,26 @@ test('what a lazy version lacks stays and is named; a clause about the rest is a
   const version = supplement.replace('双方签字', '二、原合同其余条款不变。\n\n双方签字')
   expect(changedText(supplement, version, '写明其余条款不变').content).toBe(version)
 })
+
+const OFFER =
+  '# 报价书\n\n## 第一章 概况\n\n工期 540 天。\n\n## 第二章 报价\n\n单价 4200 元。\n\n## 第三章 付款\n\n分三期付款。\n'
+
+test('only the places that are to be changed are, whatever else a careless writer has reworded', () => {
+  const version = OFFER.replace('4200', '4600')
+    .replace('工期 540 天', '工期为 540 个日历天')
+    .replace('分三期付款', '付款分三期进行')
+  const { content, kept } = changedText(OFFER, version, { words: '单价改为 4600', places: ['第2章'] })
+  expect(content).toBe(OFFER.replace('4200', '4600'))
+  expect(kept).toEqual(['工期 540 天。', '分三期付款。'])
+  // Places that aren't there forbid nothing.
+  expect(changedText(OFFER, version, { words: '', places: ['全部'] }).content).toBe(version)
+})
+
+test('two who have worked from the same text both get their changes in', () => {
+  const [first, second] = [
+    OFFER.replace('4200', '4600'),
+    OFFER.replace('三期', '两期').replace('## 第三章', '新增一条。\n\n## 第三章'),
+  ]
+  const { content } = changedText(first, second, { words: '改', before: OFFER })
+  expect(content).toBe(second.replace('4200', '4600'))
+})

@@ -2,7 +2,7 @@
  * What the user has asked to be changed, as far as it decides about texts that a new version lacks. A version may lack
  * them because somebody wants them gone, or because its writer was lazy. In doubt they stay, and the user is told.
  */
-import { countOf, type Spoken } from './lines'
+import { countOf, type Spoken, spokenOf } from './lines'
 
 const LESS =
   /删|去掉|去除|移除|拿掉|砍掉|不要|不用了|取消|精简|压缩|缩短|缩减|简化|浓缩|减半|概括|合并|太长|短一?[点些]|一半|remove|delete|\bdrop\b|\bcut\b|short|condense|half|summari[sz]e|merge/i
@@ -22,6 +22,19 @@ export const wantsChange = (wish: string): boolean =>
 
 export const wantsLess = (wish: string): boolean => LESS.test(wish) || ANEW.test(wish) || ONLY.test(wish)
 
+/** In the user's words, or with what else is known. */
+export type Wanted =
+  | string
+  | {
+      words: string
+      /** Headings, clauses or first words of what is to be changed. All else stays, unless none of them is found. */
+      places?: readonly string[]
+      /** What the version was made from, where others have changed the text since. Their changes stay. */
+      before?: string
+    }
+
+export const wordsOf = (wanted: Wanted): string => (typeof wanted === 'string' ? wanted : wanted.words)
+
 export class Wish {
   readonly isLess: boolean
   readonly isAnew: boolean
@@ -32,9 +45,17 @@ export class Wish {
   readonly isShorter: boolean
   /** New text belongs before what is named. */
   readonly isBefore: boolean
+  /** As the version's writer has found them; nothing where the text is still the same. */
+  readonly linesBefore: ReadonlySet<string> | undefined
+  private readonly _places: readonly { wish: Wish; words: string }[]
   private readonly _text: string
 
-  constructor(wish: string) {
+  constructor(wanted: Wanted) {
+    const wish = wordsOf(wanted)
+    const { places = [], before = undefined } = typeof wanted === 'string' ? {} : wanted
+    const spoken = (text: string) => spokenOf({ text, level: 0 }).words
+    this._places = places.map(place => ({ wish: new Wish(place), words: spoken(place) }))
+    this.linesBefore = before === undefined ? undefined : new Set(before.split('\n').map(spoken))
     this.isLess = LESS.test(wish)
     this.isAnew = ANEW.test(wish)
     this.isOnly = ONLY.test(wish)
@@ -43,6 +64,11 @@ export class Wish {
     this.isShorter = SHORTER.test(wish)
     this.isBefore = /前面|之前|\bbefore\b/i.test(wish)
     this._text = normal(wish)
+  }
+
+  /** Whether a line, or the section that it begins, is one of the places that are to be changed. */
+  changes(line: Spoken): boolean {
+    return this._places.some(({ wish, words }) => wish.names(line) || (words.length > 2 && line.words.includes(words)))
   }
 
   /** By its number or by its title. */

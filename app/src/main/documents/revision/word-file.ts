@@ -5,6 +5,7 @@ import { bring, changeBody, type WordFile } from '../word-joining'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { bodyWithAnswer, changedBody } from '.'
 import { type Changed, wholeLines } from './body'
+import type { Wanted } from './wish'
 import { wordBody } from './word-body'
 
 export interface Change {
@@ -12,7 +13,7 @@ export interface Change {
   /** In Markdown, or as a Word file. */
   version: { text: string } | { file: WordFile }
   /** What the user wants changed. */
-  wish: string
+  wish: Wanted
 }
 
 export type Outcome = Omit<Changed, 'content'>

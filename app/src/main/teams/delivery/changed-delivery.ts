@@ -14,8 +14,9 @@ import { changeText, changeWordFile } from '../../documents/changed-document'
 import { forExcel, isCsv } from '../../documents/csv-file'
 import { fileFingerprint } from '../../documents/file-fingerprint'
 import { joinWordFiles } from '../../documents/joined-word-file'
-import { isEditedCopy, lossOf } from '../../documents/loss'
-import type { Changed } from '../../documents/revision'
+import { lossOf, originOf } from '../../documents/loss'
+import { picturesIn } from '../../documents/picture-count'
+import type { Changed, Wanted } from '../../documents/revision'
 import { isDocx, isFileLocked } from '../../tasks/word-files'
 import type { TeamContext } from '../context'
 import type { TeamAssignment, TeamRound } from '../round'
@@ -24,6 +25,7 @@ import { teamOf } from '../round-home'
 import { type Chapter, chapterIn, type Work } from './chapters'
 import { copyTo, doubtsOn, markdownFor, versionOf, type WrittenDocument, wordFileOf } from './document'
 import { earlierVersion, stemOf, targetDocName, wantsDocx } from './file-names'
+import { readArtifactText } from './texts'
 
 export interface ChangedDelivery extends WrittenDocument {
   isChanged: boolean
@@ -68,23 +70,23 @@ export async function changeDelivery(
   const notes: StepNote[] = []
   const effective = new Set<Work>()
   for (const work of changing) {
-    const wish = wishOf(round, work.assignment)
     for (const document of work.documents) {
-      const outcome = await change(path, document, wish, round._earlierFile)
+      const outcome = await change(path, document, wishOf(round, work.assignment), round._earlierFile)
       if (outcome && outcome.changes > 0) effective.add(work)
       if (outcome) notes.push(...doubtsOn(path, outcome))
     }
-    // A workbook can only be taken as it is.
+    // A workbook can only be taken as it is, and only where nobody else has changed it.
     const version = isChangeable(path) ? undefined : work.others.find(({ name }) => extname(name) === extname(path))
-    if (!version || (await isSame(version.path, path))) continue
+    if (!version || (await isSame(version.path, path)) || !(await isSame(path, round._earlierFile))) continue
     await replaceFileLater(path, createReadStream(version.path))
     effective.add(work)
   }
   const isChanged = effective.size > 0 || isTouched || isOtherForm
   if (!isChanged && path !== previous) await rm(path, { force: true })
   await forgetEarlier(round, previous)
-  const hasLost = round._earlierFile && (await lossOf(round._earlierFile, previous, wishOf(round))) === 'more'
-  if (hasLost && (isTouched || !isChangeable(path))) notes.push({ kind: 'lacking', paths: [round._earlierFile] })
+  const isReplaced = round._earlierFile !== '' && (isTouched || !isChangeable(path))
+  if (isReplaced && (await hasLost(round._earlierFile, previous, wishOf(round))))
+    notes.push({ kind: 'lacking', paths: [round._earlierFile] })
   return {
     path: isChanged ? path : previous,
     isChanged,
@@ -97,9 +99,16 @@ export const changesDocument = ({ makes }: TeamAssignment): boolean => makes !==
 
 const isChangeable = (path: string): boolean => isDocx(path) || PLAIN.test(path)
 
+interface Wish {
+  words: string
+  places?: string[]
+}
+
 /** What the user wants changed, and where. Who changes nothing only adds something. */
-const wishOf = (round: TeamRound, { changes }: Partial<TeamAssignment> = {}): string =>
-  [changes?.length === 0 ? '补充：' : '', round._modifyNote, round.userText, ...(changes ?? [])].join('\n')
+const wishOf = ({ _modifyNote, userText }: TeamRound, { changes = ['全部'] }: Partial<TeamAssignment> = {}): Wish => ({
+  words: [changes.length === 0 ? '补充：' : '', _modifyNote, userText].join('\n'),
+  places: changes,
+})
 
 const isSame = async (one: string, other: string): Promise<boolean> => {
   const [first, second] = [await fileFingerprint(one), await fileFingerprint(other)]
@@ -133,30 +142,45 @@ async function placeFor(
   return path
 }
 
+const NOTHING = { changes: 0, unplaced: [], kept: [], known: 1 }
+
+const hasLost = async (earlier: string, now: string, { words }: Wish): Promise<boolean> =>
+  (await picturesIn(now)) < (await picturesIn(earlier)) || (await lossOf(earlier, now, words)) === 'more'
+
 /** Nothing for a file that no text can change. */
 async function change(
   path: string,
   document: Chapter,
-  wish: string,
+  wish: Wish,
   earlier: string,
 ): Promise<Omit<Changed, 'content'> | undefined> {
   if (isDocx(path)) {
     const version = await versionOf(path, document)
+    const origin = 'file' in version && (await isSame(path, earlier)) ? await originOf(earlier, version.file) : 'anew'
+    if (origin === 'same') return NOTHING
+    const outcome = await changeWordFile({ file: path, version, wish: await withBefore(wish, path, earlier) }, path)
+    const isMeant = origin === 'edited' && outcome.unplaced.length + outcome.kept.length === 0
+    if (!isMeant || !('file' in version) || (await hasLost(earlier, version.file, wish))) return outcome
     // Its looks may be the whole change.
-    if ('file' in version && (await isSame(path, earlier)) && (await isEditedCopy(earlier, version.file, wish))) {
-      const isOther = !(await isSame(path, version.file))
-      if (isOther) await replaceFileLater(path, createReadStream(version.file))
-      return { changes: isOther ? 1 : 0, unplaced: [], kept: [], known: 1 }
-    }
-    return changeWordFile({ file: path, version, wish }, path)
+    await replaceFileLater(path, createReadStream(version.file))
+    return { ...outcome, changes: Math.max(1, outcome.changes) }
   }
   if (!PLAIN.test(path)) return undefined
   const text = decodeText(await readFile(path))
   const version = markdownFor(path, document)
-  const { content, ...outcome } = await changeText({ text, version, wish, isCsv: isCsv(path) })
+  const { content, ...outcome } = await changeText({
+    text,
+    version,
+    wish: await withBefore(wish, path, earlier),
+    isCsv: isCsv(path),
+  })
   if (content !== text) await writeWholeFile(path, isCsv(path) ? forExcel(content) : content)
   return outcome
 }
+
+/** Each member has worked from the deliverable as it was, and another may have changed it since. */
+const withBefore = async (wish: Wish, path: string, earlier: string): Promise<Wanted> =>
+  (await isSame(path, earlier)) ? wish : { ...wish, before: await readArtifactText(earlier) }
 
 /** The copy of a file that nobody has changed is nobody's. */
 async function forgetEarlier(round: TeamRound, previous: string): Promise<void> {

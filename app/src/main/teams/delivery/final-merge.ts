@@ -161,7 +161,8 @@ async function review(
   { beside, texts, isAdopted = false, unfinished = [] }: Reviewed,
 ): Promise<FinalDelivery> {
   const share = Math.floor(REVIEWED_CHARS / Math.max(1, texts.length))
-  const doubts = [...unfinished, ...(document.notes ?? []).map(noteText)]
+  const notes = document.notes ?? []
+  const doubts = [...unfinished, ...notes.filter(({ kind }) => kind !== 'stayed').map(noteText)]
   const body = finalReviewRequest({
     goal: round.userText,
     path: document.path,
@@ -174,7 +175,10 @@ async function review(
   })
   const said = reviewIn(reply?.text)
   if (!isAdopted) appendMemory(context, round, textsIn(said?.memory))
-  return deliveryOf(round, document, verdictOf(context, round, said, document, { doubts }), beside)
+  const verdict = verdictOf(context, round, said, document, { doubts })
+  // Nobody has wanted it gone, so nothing is missing.
+  const stayed = notes.filter(({ kind }) => kind === 'stayed').map(note => `\n\n${noteText(note)}`)
+  return deliveryOf(round, document, { ...verdict, text: verdict.text + stayed.join('') }, beside)
 }
 
 async function merge(context: TeamContext, round: TeamRound, work: TeamWork): Promise<FinalDelivery> {

@@ -19,7 +19,7 @@ const WALK = { maxDepth: 4, skip: ['node_modules', '.git', '__pycache__', '.venv
 /** Made when the assignment begins. One that an earlier version has begun stays where it is. */
 export function folderOf(round: TeamRound, assignment: TeamAssignment, member: string): string {
   const hasBegun = assignment.attempts > 0 && assignment.taskId !== null
-  const name = cutWhole(safeFileName(member), LONGEST_NAME).replace(/[. ]+$/, '') || assignment.id
+  const name = cutWhole(safeFileName(member), LONGEST_NAME).replace(/[.\s]$/, '_') || assignment.id
   assignment.folder ??= hasBegun ? round.outDir : freeFolderPath(join(round.outDir, name))
   mkdirSync(assignment.folder, { recursive: true })
   return assignment.folder

@@ -1,6 +1,6 @@
 /** The plan says what each member makes, and that decides what becomes of it: whole rounds, compared word by word. */
-import { readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Answer, type Asked, json, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
@@ -113,4 +113,110 @@ test.each(Object.entries(edits))('one clause is changed %s, and all else stays',
   team.answers.丙 = ['已修改并保存']
   expect(await team.run('把付款改成两期')).toMatchObject({ status: 'failed', finalFile })
   expect(team.chat()).toContain(`上一轮的交付文件保持不变：${finalFile}`)
+})
+
+async function withBook(answers: Record<string, Answer> = {}) {
+  const team = await teamAtWork({ plan: planOf('甲 乙 丙 丁'), other: writesWord, ...answers })
+  const { finalFile } = await team.run('编制一份施工资料')
+  team.answers.classify = json({ type: 'modify', instruction: '' })
+  return { ...team, book: finalFile! }
+}
+
+test('two members who change the same book both get their change in, and nothing that one has only written otherwise', async () => {
+  const team = await withBook()
+  const version =
+    (change: (line: string) => string) =>
+    ({ who, folder }: Asked) => {
+      writeDocx(join(folder, `${who}.docx`), BOOK.map(change))
+      return ['已完成']
+    }
+  Object.assign(team.answers, {
+    plan: planOf('乙 丙', {}, { 乙: { changes: ['第二章 风险评估'] }, 丙: { changes: ['QW-100'] } }),
+    乙: version(line => line.replace('两次', '四次').replace('合同工期为 540 天', '工期共 540 个日历天')),
+    丙: version(line => line.replace(BEFORE, AFTER)),
+  })
+  await team.run('汛期水位改为每天观测四次，QW-100 的单价改为 4600')
+  expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK).map(line => line.replace('两次', '四次')))
+})
+
+test('a summary is a file of its own, by a member that has read the book, and the next change goes into the book', async () => {
+  const team = await withBook()
+  const before = readFileSync(team.book)
+  const { agents } = team.services()
+  agents.save({ ...agents.list().find(({ name }) => name === '丁')!, skillIds: [] })
+  Object.assign(team.answers, {
+    plan: planOf('丁', {}, { 丁: { task: '写一页摘要', makes: 'apart', deliverables: ['摘要.docx'] } }),
+    丁: ['滨江路项目工期 540 天，水泵单价 4200 元。'],
+  })
+  const row = await team.run('给它写一页摘要')
+  expect([basename(row.finalFile!), dirname(row.finalFile!), row.status]).toEqual(['摘要.docx', row.outDir, 'done'])
+  expect(paragraphsOf(row.finalFile!)).toEqual(['滨江路项目工期 540 天，水泵单价 4200 元。'])
+  expect(readFileSync(team.book).equals(before)).toBe(true)
+  expect(team.askedOf('丁')[1]!.text).toContain('汛期水位每天观测两次')
+
+  Object.assign(team.answers, { plan: planOf('丙'), 丙: saves('丙.md', markdownOf('丙').replace(BEFORE, AFTER)) })
+  expect((await team.run('单价更新为 4600')).finalFile).toBe(team.book)
+  expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK))
+})
+
+test('a workbook that is the deliverable is changed where it is, or by a copy, and its version from before stays', async () => {
+  const team = await teamAtWork({
+    plan: planOf('甲', {}, { 甲: { task: '做报价表', deliverables: ['报价表.xlsx'] } }),
+    甲: ({ folder }) => {
+      writeFileSync(join(folder, '报价表.xlsx'), 'PK 4200')
+      return ['已完成']
+    },
+    classify: json({ type: 'modify' }),
+  })
+  const { finalFile } = await team.run('做一张报价表')
+  expect(basename(finalFile!)).toBe('报价表.xlsx')
+  const writers = [() => finalFile!, ({ folder }: Asked) => join(folder, '新报价.xlsx')]
+  for (const [index, target] of writers.entries()) {
+    team.answers.甲 = asked => {
+      writeFileSync(target(asked), `PK 第 ${index + 2} 版`)
+      return ['已更新单价']
+    }
+    const { outDir, ...row } = await team.run('把报价表里 QW-100 的单价更新为 4600')
+    expect([row.finalFile, readFileSync(finalFile!, 'utf8')]).toEqual([finalFile, `PK 第 ${index + 2} 版`])
+    expect(readFileSync(join(outDir!, '报价表（上一版）.xlsx'), 'utf8')).toBe(index === 0 ? 'PK 4200' : 'PK 第 2 版')
+  }
+  expect(team.chat()).not.toMatch(/❌|没有找到你的成果/)
+})
+
+test('who saves under another name isn’t asked again, a picture’s link is no missing file, and who only claims twice hasn’t finished', async () => {
+  const team = await teamAtWork({
+    plan: planOf('甲 乙 丙'),
+    甲: ({ folder }) => {
+      mkdirSync(join(folder, '图'))
+      writeFileSync(join(folder, '图', '流程 1.png'), '')
+      writeFileSync(join(folder, '概况.md'), `${markdownOf('甲')}\n![流程图](图/流程%201.png)\n`)
+      return ['甲.md 已完成，保存为 概况.md']
+    },
+    乙: ['第二章 风险评估\n\n![基坑](https://example.com/基坑.png)\n\n见上图。'],
+    丙: ['全部内容已完成，请查收。'],
+  })
+  const { finalFile, outDir, status } = await team.run('编制一份施工资料')
+  expect([...'甲乙丙'].map(name => team.askedOf(name).length)).toEqual([1, 1, 2])
+  const [, picture] = /!\[流程图\]\((.*?)\)/.exec(readFileSync(finalFile!, 'utf8'))!
+  expect(existsSync(join(outDir!, decodeURI(picture!)))).toBe(true)
+  expect([status, team.chat()]).toEqual([
+    'done',
+    expect.stringMatching(/⚠️ 部分完成[\s\S]*丙 未完成[\s\S]*完成 2 \/ 失败 1/),
+  ])
+})
+
+test('what was finished just before a kill is found, though its member only says so afterwards', async () => {
+  const team = await teamAtWork({
+    plan: planOf('甲 乙'),
+    甲: asked => (asked.turn === 0 ? writesMarkdown(asked) : ['甲.md 已经写好了。']),
+    afterTool: STALLS,
+  })
+  await team.say('编制一份施工资料')
+  await expect.poll(() => team.requests.filter(({ body }) => body.messages.at(-1)?.role === 'tool').length).toBe(2)
+  team.answers.乙 = ['乙.md 已经写好了。']
+  delete team.answers.afterTool
+  await team.restart()
+  await team.say('继续')
+  const { finalFile } = await team.ended()
+  expect(readFileSync(finalFile!, 'utf8')).toBe(`${markdownOf('甲')}\n乙写的正文\n`)
 })

@@ -45,7 +45,7 @@ export function previousRound(
   const [newest] = history
   if (!newest || isLeft(newest)) return null
   const delivering = history.find(entry => entry.finalFile || !leftAllAsItWas(entry))
-  return { ...newest, id: (delivering ?? newest).id, finalFile: delivering?.finalFile ?? null }
+  return { ...newest, id: (delivering ?? newest).id, finalFile: delivering?.document ?? delivering?.finalFile ?? null }
 }
 
 /** A question, a rule for the future, or a change that came to nothing: the deliverable is still that of the round before. */

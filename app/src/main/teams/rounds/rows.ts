@@ -6,6 +6,7 @@
 import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
+import { changesDocument } from '../delivery/changed-delivery'
 import { removeLeftovers } from '../delivery/leftovers'
 import { MAX_HISTORY } from '../records'
 import type { RoundCheckpoint, TeamRound } from '../round'
@@ -36,6 +37,12 @@ export const rowId = ({ id }: RoundCheckpoint): string => id.replace(/^r_/, 'h_'
 export const hasRow = ({ history }: TeamRecord, round: RoundCheckpoint): boolean =>
   history.some(({ id }) => id === rowId(round))
 
+function documentOf({ assignments, prevHistory, _finalFile }: TeamRound): { document?: string } {
+  const document = prevHistory?.finalFile
+  const isOther = document && _finalFile && _finalFile !== document && !assignments.some(changesDocument)
+  return isOther ? { document } : {}
+}
+
 export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   id: rowId(round),
   userText: truncate(round.userText, 120),
@@ -45,6 +52,7 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   tokens: round.totalTokens || round.pmTokens.total,
   finalFile: round._finalFile,
   outDir: round.outDir,
+  ...documentOf(round),
   ...(round.prevHistory && { follows: followedBy(round) }),
   at: Date.now(),
 })
