@@ -95,9 +95,13 @@ export async function filesToKeep(
   return [...new Map(files.map(file => [pathKey(file.path), file])).values()]
 }
 
-/** Who has made a result as it is now. What a round has recorded in another form, the user has edited since. */
-function originsIn({ artifactsByRound }: Pick<LiveTask, 'artifactsByRound'>, before: FolderSnapshot) {
+/**
+ * Who has made a result as it is now. What a round has recorded in another form, the user has edited since; after a round
+ * that was killed it may as well be that one's work.
+ */
+function originsIn({ artifactsByRound, round }: Pick<LiveTask, 'artifactsByRound' | 'round'>, before: FolderSnapshot) {
   const recorded = new Map<string, RoundArtifact>()
+  const wasKilled = artifactsByRound?.[round - 1] === undefined
   for (const files of Object.values(artifactsByRound ?? {}))
     for (const file of files) recorded.set(pathKey(file.path), file)
   return (file: FoundFile): FileToKeep['origin'] => {
@@ -105,7 +109,7 @@ function originsIn({ artifactsByRound }: Pick<LiveTask, 'artifactsByRound'>, bef
     const found = before.get(key)
     if (!found) return 'new'
     const known = recorded.get(key)
-    return known?.mtimeMs === undefined || isSameVersion(known, found) ? 'earlier' : 'edited'
+    return wasKilled || known?.mtimeMs === undefined || isSameVersion(known, found) ? 'earlier' : 'edited'
   }
 }
 

@@ -290,3 +290,28 @@ test('a revision that a kill has broken off leaves the earlier version too, and 
   expect(readFileSync(report, 'utf8')).toBe(LONG)
   await run.dispose()
 })
+
+test('what a step of a killed round has finished isn’t called the user’s', async () => {
+  const longer = `${LONG}第二章。\n`
+  const replies = [
+    save(LONG),
+    '完成',
+    save(longer),
+    '完成',
+    [{ stall: true }],
+    save(`${longer}第三章。\n`),
+    '完成',
+  ] as Reply[]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const agents = ['甲', '乙'].map(id => ({ id, name: id, modelConfigId: 'm1', description: '', skillIds: ['写作'] }))
+  const { run, finish, common } = taskRunner({ ...server, agents })
+  const { id } = await finish({ message: '写报告', skillIds: ['写作'] })
+  run.startTask({ mode: 'multi', agentIds: ['甲', '乙'], message: '加第二章', continueTaskId: id })
+  await expect.poll(() => server.requests.length).toBe(5)
+  run.flushSave()
+  const next = taskRunner({ ...server, common })
+  next.run.startTask({ mode: 'manual', message: '加第三章', skillIds: ['写作'], continueTaskId: id })
+  await next.seen(id, 'taskEnd')
+  expect(next.run.getTask(id).finalText).toBe('完成')
+  await run.dispose()
+})

@@ -213,7 +213,8 @@ function tellEnd({ deps }: RunContext, { task }: Round, { index, status, output,
 async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise<void> {
   const { task, outDir, before, startedAt } = round
   const { files, total } = await changedFiles(dirClaims, outDir, before, { taskId: task.id, roundStartMs: startedAt })
-  if (files.length > 0) task.artifactsByRound = { ...task.artifactsByRound, [round.number]: files }
+  // Also when there are none: a round that was killed has no entry.
+  task.artifactsByRound = { ...task.artifactsByRound, [round.number]: files }
   if (total > files.length) task.unlistedFiles = (task.unlistedFiles ?? 0) + total - files.length
 }
 
