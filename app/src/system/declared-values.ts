@@ -29,23 +29,27 @@ function declaredValue(value: unknown, schema: Schema, name: string, receiver: R
   switch (schema.type) {
     case 'boolean':
       return typeof value === 'string' && /^(true|false)$/i.test(value.trim()) ? /true/i.test(value) : value
-    case 'string':
-      return (receiver === 'script' && typeof value !== 'object') || (value ?? null) === null
-        ? value
-        : readableText(value)
-    case 'array': {
-      const list = typeof value === 'string' ? exactJson(value) : value
-      const { items } = schema
-      if (!Array.isArray(list)) return value
-      return isRecord(items) ? list.map(item => declaredValue(item, items, name, receiver)) : list
+    case 'string': {
+      const isFine = value === null || value === undefined || (receiver === 'script' && typeof value !== 'object')
+      return isFine ? value : readableText(value)
     }
+    case 'array':
+      return declaredList(unwritten(value), schema.items, name, receiver) ?? value
     case 'object': {
-      const record = typeof value === 'string' ? exactJson(value) : value
+      const record = unwritten(value)
       return isRecord(record) ? declaredMembers(record, schema, receiver) : value
     }
     default:
       return value
   }
+}
+
+/** Lists and records may come as the JSON that somebody has typed. */
+const unwritten = (value: unknown): unknown => (typeof value === 'string' ? exactJson(value) : value)
+
+function declaredList(list: unknown, items: unknown, name: string, receiver: Receiver): unknown[] | undefined {
+  if (!Array.isArray(list)) return undefined
+  return isRecord(items) ? list.map(item => declaredValue(item, items, name, receiver)) : list
 }
 
 const isNumber = ({ type }: Schema): boolean => type === 'number' || type === 'integer'

@@ -78,19 +78,24 @@ export async function endOrphans(userDataDir: string): Promise<void> {
   for (const name of namesInSync(folderOf(userDataDir))) {
     const file = join(folderOf(userDataDir), name)
     try {
-      const { script, owner, mark }: { script: Known; owner: Known; mark?: string } = JSON.parse(
-        readFileSync(file, 'utf8'),
-      )
-      if (await stillRuns(owner)) continue
-      const aliveUntil = statSync(file).mtimeMs + 2 * SEEN_EVERY_MS
-      if (mark) for (const pid of bearersOf(mark)) killTree(pid)
-      else if (await stillRuns(script)) killTree(script.pid)
-      else for (const { pid, at } of await leftBy(script)) if (at <= aliveUntil) killTree(pid)
+      const note: Note = JSON.parse(readFileSync(file, 'utf8'))
+      if (await stillRuns(note.owner)) continue
+      for (const pid of await orphansOf(note, statSync(file).mtimeMs)) killTree(pid)
     } catch {
       // Half a note, or one that its owner has just taken away.
     }
     forget(file)
   }
+}
+
+type Note = { owner: Known } & ({ mark: string } | { mark?: undefined; script: Known })
+
+/** The script, or what it has started before it ended. */
+async function orphansOf(note: Note, seenAt: number): Promise<number[]> {
+  if (note.mark !== undefined) return bearersOf(note.mark)
+  if (await stillRuns(note.script)) return [note.script.pid]
+  const left = await leftBy(note.script)
+  return left.filter(({ at }) => at <= seenAt + 2 * SEEN_EVERY_MS).map(({ pid }) => pid)
 }
 
 function forget(file: string): void {
