@@ -35,21 +35,23 @@ export async function settleRecords({ userDataDir, protector, log, ask }: Record
     if (key.state !== 'closed') return true
 
     log(`[main] records can't be opened: ${key.reason}`)
-    const answer = await ask({
-      kind: 'warning',
-      title: '数据打不开',
-      message: '这里已有的数据现在打不开，所以软件没有继续启动',
-      detail: [
-        key.reason,
-        '数据只能由加密它们的账户在原来的电脑上打开。如果数据文件夹是从别处复制来的，请用原来的账户登录，或把原来的密钥文件放回后重试。',
-        '也可以从空白开始：已有的数据会另外保留，密钥恢复后可以换回。',
-      ].join('\n\n'),
-      buttons: ['重试', '从空白开始', '退出'],
-    })
+    const answer = await ask(closedBox(key.reason))
     if (answer === 2) return false
     if (answer === 1) await tryEmpty(userDataDir, protector, ask)
   }
 }
+
+const closedBox = (reason: string): MessageBox => ({
+  kind: 'warning',
+  title: '数据打不开',
+  message: '这里已有的数据现在打不开，所以软件没有继续启动',
+  detail: [
+    reason,
+    '数据只能由加密它们的账户在原来的电脑上打开。如果数据文件夹是从别处复制来的，请用原来的账户登录，或把原来的密钥文件放回后重试。',
+    '也可以从空白开始：已有的数据会另外保留，密钥恢复后可以换回。',
+  ].join('\n\n'),
+  buttons: ['重试', '从空白开始', '退出'],
+})
 
 async function tryEmpty(userDataDir: string, protector: SecretProtector, ask: RecordsAtStart['ask']): Promise<void> {
   try {
