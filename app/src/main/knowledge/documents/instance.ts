@@ -104,14 +104,12 @@ export class KbInstance {
   private _notes(): string[] {
     const { index, unread } = this._folder
     const named = (files: string[]) => files.slice(0, FILES_NAMED).join('、') + (files.length > FILES_NAMED ? '…' : '')
-    return [
-      unread.length > 0 && `${unread.length} 个文件暂时无法读取，稍后会自动重试：${named(unread)}`,
-      index &&
-        index.cutOff.length > 0 &&
-        `${index.cutOff.length} 个文件过大，只索引了开头 4 MB：${named(index.cutOff)}`,
-      index &&
-        index.unreadable.length > 0 &&
-        `${index.unreadable.length} 个文件内容过大或过于复杂，无法读取：${named(index.unreadable)}`,
-    ].filter(note => typeof note === 'string')
+    const notes: [string[] | undefined, string][] = [
+      [unread, ' 个文件暂时无法读取，稍后会自动重试：'],
+      [index?.cutOff, ' 个文件过大，只索引了开头 4 MB：'],
+      [index?.unreadable, ' 个文件内容过大或过于复杂，无法读取：'],
+      [index?.wordless, ' 个 Word 文件没有可检索的文字（可能已损坏、已加密或只有图片）：'],
+    ]
+    return notes.flatMap(([files = [], what]) => (files.length > 0 ? `${files.length}${what}${named(files)}` : []))
   }
 }

@@ -85,12 +85,15 @@ test('only what has changed is read and encoded again', async () => {
   expect(endpoint.texts).toHaveLength(198)
 })
 
-test('a document that no reader has room for is named, and the others are searched', async () => {
-  const { start, root } = await documentBase({ '通知.md': '周三停水' })
+test('documents that no reader has room for or gets a text from are named, and the others are searched', async () => {
+  const { start, root } = await documentBase({ '通知.md': '周三停水', '断.DOCX': 'PK', '空.docx': '' })
   writeWordXml(join(root, '附件.docx'), ' '.repeat(260 * 2 ** 20))
   const kb = start()
   await kb.restoreOrBuild()
-  expect(kb.getConfig().kbs[0]!.notes).toEqual([expect.stringMatching(/无法读取：附件.docx$/)])
+  expect(kb.getConfig().kbs[0]!.notes).toEqual([
+    expect.stringMatching(/无法读取：附件.docx$/),
+    expect.stringMatching(/没有可检索的文字.*：断.DOCX$/),
+  ])
   expect(await kb.searchMany('停水', [ID])).toMatchObject([{ text: '周三停水' }])
 })
 

@@ -23,6 +23,8 @@ export interface KbIndex {
   cutOff: string[]
   /** Files that would take too much memory or time. */
   unreadable: string[]
+  /** Word files that are broken, locked by a password, or hold pictures only. */
+  wordless: string[]
 }
 
 export function indexOf(files: readonly StoredText[], indexedAt = Date.now()): KbIndex {
@@ -43,5 +45,9 @@ export function indexOf(files: readonly StoredText[], indexedAt = Date.now()): K
     sections: sectionsOf(chunks),
     cutOff: files.filter(isCutOff).map(({ rel }) => rel),
     unreadable: files.filter(({ isUnreadable }) => isUnreadable).map(({ rel }) => rel),
+    wordless: files.filter(isWordless).map(({ rel }) => rel),
   }
 }
+
+const isWordless = ({ rel, size, text, isUnreadable }: StoredText): boolean =>
+  size > 0 && !text && !isUnreadable && /\.docx$/i.test(rel)
