@@ -5,16 +5,14 @@ import { isRecord, parseJson } from '../../shared/json'
 import type { ToolAuditEntry } from '../../shared/tools'
 import { textInFile } from '../../system/lenient-files'
 import { ensureDir } from '../../system/util'
+import { isKeyName } from '../connections/external/masking'
 
 const AUDIT_MAX_BYTES = 2 * 1024 * 1024
 
 export type NewAuditEntry = Partial<ToolAuditEntry> & Pick<ToolAuditEntry, 'kind'>
 
-/** Not "keyword" or "max_tokens". */
-const SECRET_NAME = /^key$|(api|access|app|secret|private)[_-]?key$|token$|secret$|passw(or)?d$|^authorization$/i
-
 /** For `JSON.stringify`, where values go into the log: an interface often takes its key as a parameter. */
-export const maskSecrets = (name: string, value: unknown): unknown => (SECRET_NAME.test(name) ? '***' : value)
+export const maskSecrets = (name: string, value: unknown): unknown => (isKeyName(name) ? '***' : value)
 
 export function appendAudit(file: string, entry: NewAuditEntry): void {
   try {

@@ -220,8 +220,11 @@ test('long numbers, GBK and files arrive as they were sent', async () => {
   rmSync(path!)
 })
 
-test('of an answer that is too big nothing is handed on', async () => {
-  const { success, result, error } = await call((_, response) => response.end('[1'.padEnd(5_000_000)))
-  expect({ success, result, error }).toMatchObject({ success: false, error: expect.stringContaining('超过 4 MB') })
-  expect(result).toBeUndefined()
+test.each([
+  ['GET', '分几次取'],
+  ['POST', '已经执行'],
+] as const)('of an answer to a %s that is too big nothing is handed on', async (method, said) => {
+  const outcome = await call((_, response) => response.end('[1'.padEnd(5_000_000)), { method })
+  expect([outcome.success, outcome.result]).toEqual([false, undefined])
+  expect(outcome.error).toMatch(new RegExp(`超过 4 MB.*${said}|${said}.*超过 4 MB`))
 })

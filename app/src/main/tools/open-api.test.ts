@@ -123,6 +123,9 @@ test('an imported interface in XML is told whole, or by a template that somebody
   const imported = tools.importFromOpenApi({ ...operation, baseUrl: await serve(echo) })
   expect(imported.params).toMatchObject([{ name: 'body', type: 'string' }])
   expect((await tools.invoke(imported.id, { body: '<a>1</a>' })).result).toBe('POST /x text/xml <a>1</a>')
+  const headers = { 'content-type': 'application/xml' }
+  tools.install({ ...imported, http: { ...imported.http, headers } }, { id: imported.id })
+  expect((await tools.invoke(imported.id, { body: '<a/>' })).result).toBe('POST /x application/xml <a/>')
   const http = { ...imported.http, bodyTemplate: '<a>{amount}</a>' }
   tools.install({ ...imported, http, params: [{ name: 'amount', required: true }] }, { id: imported.id })
   expect((await tools.invoke(imported.id, { amount: '1<2' })).result).toBe('POST /x text/xml <a>1&lt;2</a>')

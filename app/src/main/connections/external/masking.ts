@@ -4,6 +4,7 @@ import { isRecord, listOf, parseObject, textOrJson } from '../../../shared/json'
 import { asText, percentDecoded } from '../../../system/util'
 
 const MASK = '***'
+/** Of a command line, which is only looked at, rather too much is hidden. */
 const SECRET_NAME = /key|token|secret|password/i
 /** What is shorter would be found in harmless words too. */
 const SHORTEST_SECRET = 8
@@ -44,9 +45,11 @@ function keysOf({ url, headers, args, env, others = [] }: Given): string[] {
   return given.flatMap(keysIn)
 }
 
-/** Not "keyword" or "max_tokens". */
+/** Not "keyword" or "max_tokens": what models are told must stay readable. */
 const KEY_NAME =
   /(^|[_-]|api|access|app|secret|private)keys?$|token$|secrets?$|pass(word|wd|phrase)?$|pwd$|_pat$|auth(orization)?$|cookie$|credentials?$/i
+export const isKeyName = (name: string): boolean => KEY_NAME.test(name)
+
 /** As the keys of well-known providers begin. */
 const KEY_BEGINNING = /^(sk-|gh[opsu]_|github_pat_|glpat-|xox[a-z]-|hf_|AIza|AKIA|eyJ)/
 /** Where a key is kept is no secret. */
@@ -65,7 +68,7 @@ function keysIn([name, given]: Named): string[] {
     return [...login, ...keysInPath(pathname), ...[...searchParams].flatMap(keysIn)]
   }
   const last = value.split(' ').at(-1)!
-  return (KEY_NAME.test(name) || KEY_BEGINNING.test(last)) && !PATH.test(value) ? [value, last] : []
+  return (isKeyName(name) || KEY_BEGINNING.test(last)) && !PATH.test(value) ? [value, last] : []
 }
 
 /** No name and no number of a model or a project changes so often between letters and digits without a sign. */
@@ -75,7 +78,7 @@ const isRandom = (word: string): boolean =>
 function keysInPath(path: string): string[] {
   const parts = path.split('/')
   const isKey = (part: string, index: number) =>
-    KEY_BEGINNING.test(part) || isRandom(part) || (isLongEnough(part) && KEY_NAME.test(parts[index - 1] ?? ''))
+    KEY_BEGINNING.test(part) || isRandom(part) || (isLongEnough(part) && isKeyName(parts[index - 1] ?? ''))
   return parts.filter(isKey)
 }
 

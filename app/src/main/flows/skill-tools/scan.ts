@@ -1,16 +1,17 @@
 /** The web addresses in a skill's text, and a guess which of them are interfaces. */
 import type { ScannedUrl } from '../../../shared/flows/skill-tools'
+import { DOC_PATH } from '../../tools/ai/probe'
 
 const MAX_SCAN = 20
 
 const ADDRESSES = /https?:\/\/[^\s)"'`<>，。、；）]+/g
 const API_PATH = /\/(apis?|openapi|swagger|graphql|rest|v\d+)(\/|$)|\.json$/i
-const DOC_PATH = /\.(html?|md|pdf|zip|rar|7z|txt|docx?|xlsx?|png|jpe?g|git)$/i
 const DOC_HOST = /^(docs?|wiki|help|support|blog)\./i
 const API_WORDS = /接口|请求|调用|查询|发起|POST|PUT|DELETE|curl|api|endpoint|webhook/i
 const DOC_WORDS =
   /安装|下载|教程|说明|文档|官网|首页|点击这里|详见|参考|install|download|doc|guide|manual|readme|tutorial|release|getting.?started/i
 
+/** The words around an address only sort a list from which the user chooses. In doubt it says so. */
 function classifyScanUrl(address: string, context: string): ScannedUrl['kind'] {
   const url = URL.parse(address)
   if (!url) return 'unknown'

@@ -17,7 +17,8 @@ const PROBE_TIMEOUT = 9000
 const AT_ONCE = 6
 const MAX_REDIRECTS = 20
 const NO_CONNECTION = '连不上这个地址（网络层失败）'
-const DOC_PATH_RE = /\.(html?|md|pdf|zip|rar|7z|txt|docx?|xlsx?|png|jpe?g|git)$/i
+/** What is read or installed, and not called. */
+export const DOC_PATH = /\.(html?|md|pdf|zip|rar|7z|txt|docx?|xlsx?|png|jpe?g|git)$/i
 const HEADERS = {
   'User-Agent':
     'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0 Safari/537.36',
@@ -86,7 +87,7 @@ function judge(answered: Head, method: string, complaints: readonly number[]): F
   if (complaints.includes(status)) {
     return { ...answered, ok: true, hint: '对方有应答，只是还没填参数：请用「🧪 测试」填上真实的值确认一次' }
   }
-  const isDocPage = /text\/html|application\/xhtml/.test(contentType) || DOC_PATH_RE.test(new URL(finalUrl).pathname)
+  const isDocPage = /text\/html|application\/xhtml/.test(contentType) || DOC_PATH.test(new URL(finalUrl).pathname)
   if (status < 400) {
     const hint = isDocPage ? '这是网页/文档/安装说明页，不是接口；工具调用它只会拿到一堆网页代码' : ''
     return { ...answered, ok: true, isDocPage, hint }
