@@ -168,6 +168,11 @@ test.each<[string, RequestListener, string]>([
   expect(await call(listener, {}, {}, what === 'a stall' ? 1000 : 0)).toMatchObject({ success: false, error })
 })
 
+test('what a service says of its refusal is handed on', async () => {
+  const outcome = await call((_, response) => response.writeHead(404).end('没有这张单'))
+  expect(outcome).toMatchObject({ success: false, status: 404, body: '没有这张单', error: '接口返回 HTTP 404' })
+})
+
 test('a service that repeats the tool’s own keys doesn’t give them away', async () => {
   const http = { method: 'POST', path: '/a?key=abcd1234', bodyTemplate: '{"token":"efgh5678","q":"{q}"}' } as const
   const { result } = await call(echo, http, { q: '钢筋-20261227' })

@@ -57,49 +57,27 @@ export class SkillDevService {
 
   /** Answers before the session's first event. */
   async start(params?: SkillDevParams): Promise<{ sessionId: string; dir: string; wantName: string }> {
-    const { modelId, name, ...given } = params ?? {}
-    const requirement = trimmed(given.requirement)
-    const baseSkill = trimmed(given.baseSkill)
-    const chosen = trimmed(given.outputDir)
-    const continued = trimmed(given.continueDir)
-    if (!trimmed(modelId)) throw new Error('请选择要用于开发技能的大模型')
-    if (!requirement) throw new Error('请描述该技能的功能与要求')
-    const cfg = this._usableModel(trimmed(modelId))
-    // It may name the folder that is emptied.
-    if (baseSkill && !(isPlainName(baseSkill) && isFileName(baseSkill))) throw new Error('技能名不合法')
-
+    const order = this._checked(params ?? {})
+    const { chosen, continued, wantName, ...wanted } = order
     const id = uuid()
-    const wantName = slugifyName(asText(name)) || baseSkill
     const usual = join(defaultDevRoot(this._deps.getUserDataDir()), wantName || `auto-${id.slice(0, 8)}`)
     const dir = resolve(chosen || continued || usual)
-    await requireAnswer(dir)
-    await mkdir(dir, { recursive: true })
-    if (!chosen && !continued) await emptyFolder(dir)
-    const { developed } = this._deps.skills
-    const before = continued ? developed.in(dir) : undefined
-    // In a folder of the platform's, everything is the skill's.
-    const own = (continued ? before?.own : chosen) ? new OwnFiles(dir, before?.own) : undefined
     const earlier = [...this._sessions.values()].findLast(session => continued && session.dir === dir)
-    const [base] = baseSkill ? this._deps.skills.getSkillDirsForNames([baseSkill]) : []
-    if (base && !continued) await seedBaseSkillFiles(base.dir, dir, own)
-    const lackedBefore = base ? await lackedIn(base.dir) : []
+    const found = await this._prepared(dir, order)
     if (this._isDisposed) throw new Error(STOPPED)
-    if (!continued) attempt(() => developed.forget(dir))
+    if (!continued) attempt(() => this._deps.skills.developed.forget(dir))
 
     const session: SkillDevSession = {
       id,
-      cfg,
+      ...wanted,
+      ...found,
       dir,
       wantName,
-      baseSkill,
-      requirement,
       status: 'running',
       startedAt: Date.now(),
       continueDir: continued ? dir : undefined,
       tokens: { input: 0, output: 0 },
-      lackedBefore,
       cutFiles: new Set(earlier?.cutFiles),
-      own,
     }
     this._sessions.set(id, session)
     const run: Promise<void> = this._run(session).then(() => void this._runs.delete(run))
@@ -140,6 +118,38 @@ export class SkillDevService {
     for (const id of this._sessions.keys()) this.stop(id)
     this._sessions.clear()
     await waitAtMost(QUIT_WAIT_MS, Promise.all(this._runs))
+  }
+
+  private _checked({ modelId, name, ...given }: SkillDevParams) {
+    const requirement = trimmed(given.requirement)
+    const baseSkill = trimmed(given.baseSkill)
+    if (!trimmed(modelId)) throw new Error('请选择要用于开发技能的大模型')
+    if (!requirement) throw new Error('请描述该技能的功能与要求')
+    const cfg = this._usableModel(trimmed(modelId))
+    // It may name the folder that is emptied.
+    if (baseSkill && !(isPlainName(baseSkill) && isFileName(baseSkill))) throw new Error('技能名不合法')
+    return {
+      cfg,
+      requirement,
+      baseSkill,
+      wantName: slugifyName(asText(name)) || baseSkill,
+      chosen: trimmed(given.outputDir),
+      continued: trimmed(given.continueDir),
+    }
+  }
+
+  /** Lays out the folder, and answers what in it isn't the skill's and what the installed skill lacks already. */
+  private async _prepared(dir: string, { baseSkill, chosen, continued }: ReturnType<SkillDevService['_checked']>) {
+    const { skills } = this._deps
+    await requireAnswer(dir)
+    await mkdir(dir, { recursive: true })
+    if (!chosen && !continued) await emptyFolder(dir)
+    const before = continued ? skills.developed.in(dir) : undefined
+    // In a folder of the platform's, everything is the skill's.
+    const own = (continued ? before?.own : chosen) ? new OwnFiles(dir, before?.own) : undefined
+    const [base] = baseSkill ? skills.getSkillDirsForNames([baseSkill]) : []
+    if (base && !continued) await seedBaseSkillFiles(base.dir, dir, own)
+    return { own, lackedBefore: base ? await lackedIn(base.dir) : [] }
   }
 
   private _usableModel(id: string): ModelConfig {
