@@ -54,48 +54,14 @@ export function nodesIn({ nodes, steps }: Fields): Fields[] {
 
 export function build(reply: Fields, { findTool, text, shown }: BuildOptions): BuiltPlan {
   const written = nodesIn(reply)
-  const given = written.slice(0, MAX_NODES)
-  const leftOut = written.slice(MAX_NODES)
+  const [given, leftOut] = [written.slice(0, MAX_NODES), written.slice(MAX_NODES)]
   if (given.length === 0) throw new Error(NO_STEPS)
-  const knownNames = new Set(shown && [...shown.nodes.flatMap(namesMadeBy), ...inputNames(shown)])
-  const knownIds = new Set(shown?.nodes.map(({ id }) => id))
-  const nameOf: typeof varName = (name, fallback) =>
-    knownNames.has(textOrJson(name)) ? textOrJson(name) : varName(name, fallback)
-  const keyOf = (key: unknown) => (knownIds.has(textOrJson(key)) ? textOrJson(key) : cutTo(key, 40))
-  const keys = given.map((node, index) => keyOf(node.key || node.id) || `n${index + 1}`)
-  const ids = new Map(shown && keys.map(key => [key, key]))
-  const reading: Reading = {
-    questions: textsIn(reply.questions).map(question => cutTo(question, 300)),
-    warnings: [],
-    matched: [],
-    unmatched: [],
-    findTool,
-    nameOf,
-    idOf: key => ids.get(keyOf(key)) ?? '',
-    produced: new Set(['last', ...given.flatMap(namesMeant).map(name => nameOf(name))]),
-  }
-  const taken = new Set<string>()
-  const nodes = given.map((node, index) => {
-    const id = claimId(taken, keys[index]!, index + 1)
-    ids.set(keys[index]!, id)
-    return convertNode(node, id, index + 1, reading)
-  })
+  const { nodes, reading } = readNodes(given, findTool, shown)
+  const { questions, warnings, matched, unmatched, idOf } = reading
+  questions.unshift(...textsIn(reply.questions).map(question => cutTo(question, 300)))
 
-  const graph: FlowGraph = { nodes, edges: [], entryId: reading.idOf(reply.entry || reply.entryKey) }
-  const nodeOf = (key: unknown) =>
-    nodes.find(({ id }) => id === (reading.idOf(key) || textOrJson(key))) ??
-    nodes.find(({ label }) => label === inWords(key)) ??
-    itemAtPlace(nodes, key)
-  const { questions, warnings, matched, unmatched } = reading
-  for (const edge of entriesOf([reply.edges ?? []].flat())) {
-    const [from, to] = [edge.from || edge.fromKey, edge.to || edge.toKey]
-    const [source, target] = [nodeOf(from), nodeOf(to)]
-    if (source && target && source !== target) link(graph.edges, source, target, cutTo(edge.fromPort || edge.port, 20))
-    else if (leftOut.some(node => [from, to].includes(node.key || node.id))) continue
-    else if (from && to && source !== target && !ENDS.test(inWords(source ? to : from))) {
-      warnings.push(`连线「${inWords(from)} → ${inWords(to)}」有一头对不上任何步骤，已忽略，请在画布上核对`)
-    }
-  }
+  const graph: FlowGraph = { nodes, edges: [], entryId: idOf(reply.entry || reply.entryKey) }
+  linkAsWritten(graph, entriesOf([reply.edges ?? []].flat()), leftOut, reading)
   warnings.push(...notDrawn(leftOut), ...linkLooseNodes(graph, shown), ...nameClashes(nodes))
   graph.entryId = entryOf(graph)
   questions.push(...openExits(graph))
@@ -110,6 +76,55 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
     matched,
     unmatched,
     missingTools: unmatched.length,
+  }
+}
+
+function readNodes(given: readonly Fields[], findTool: Reading['findTool'], shown: FlowGraph | undefined) {
+  const knownNames = new Set(shown && [...shown.nodes.flatMap(namesMadeBy), ...inputNames(shown)])
+  const knownIds = new Set(shown?.nodes.map(({ id }) => id))
+  const nameOf: typeof varName = (name, fallback) =>
+    knownNames.has(textOrJson(name)) ? textOrJson(name) : varName(name, fallback)
+  const keyOf = (key: unknown) => (knownIds.has(textOrJson(key)) ? textOrJson(key) : cutTo(key, 40))
+  const keys = given.map((node, index) => keyOf(node.key || node.id) || `n${index + 1}`)
+  const ids = new Map(shown && keys.map(key => [key, key]))
+  const reading: Reading = {
+    questions: [],
+    warnings: [],
+    matched: [],
+    unmatched: [],
+    findTool,
+    nameOf,
+    idOf: key => ids.get(keyOf(key)) ?? '',
+    produced: new Set(['last', ...given.flatMap(namesMeant).map(name => nameOf(name))]),
+  }
+  const taken = new Set<string>()
+  const nodes = given.map((node, index) => {
+    const id = claimId(taken, keys[index]!, index + 1)
+    ids.set(keys[index]!, id)
+    return convertNode(node, id, index + 1, reading)
+  })
+  return { nodes, reading }
+}
+
+/** Models name a step by its key, its name or its number. */
+function linkAsWritten(
+  { nodes, edges }: FlowGraph,
+  written: readonly Fields[],
+  leftOut: readonly Fields[],
+  { idOf, warnings }: Reading,
+): void {
+  const nodeMeant = (key: unknown) =>
+    nodes.find(({ id }) => id === (idOf(key) || textOrJson(key))) ??
+    nodes.find(({ label }) => label === inWords(key)) ??
+    itemAtPlace(nodes, key)
+  for (const edge of written) {
+    const [from, to] = [edge.from || edge.fromKey, edge.to || edge.toKey]
+    const [source, target] = [nodeMeant(from), nodeMeant(to)]
+    if (source && target && source !== target) link(edges, source, target, cutTo(edge.fromPort || edge.port, 20))
+    else if (leftOut.some(node => [from, to].includes(node.key || node.id))) continue
+    else if (from && to && source !== target && !ENDS.test(inWords(source ? to : from))) {
+      warnings.push(`连线「${inWords(from)} → ${inWords(to)}」有一头对不上任何步骤，已忽略，请在画布上核对`)
+    }
   }
 }
 
