@@ -1,4 +1,4 @@
-/** What a step of the agent backend is told when it goes on in a new session, because the old one was lost. */
+/** What a step of an outside agent backend is told when it goes on in a new session, because the old one was lost. */
 import type { OutsideCall, StepEvent } from '../../shared/tasks'
 import { withoutMiddle } from '../model-loop/budget'
 import { streamedText } from './events'

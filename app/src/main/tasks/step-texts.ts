@@ -54,7 +54,7 @@ export interface ModelStep {
   before: FileFingerprint | null
 }
 
-/** The agent backend gives its steps tools for files and scripts, whatever is bound to them. */
+/** An outside agent backend gives its steps tools for files and scripts, whatever is bound to them. */
 export const canAct = ({ connection }: Pick<ModelStep, 'connection'>, tools: StepTools): boolean =>
   !connection?.standalone || hasTools(tools)
 

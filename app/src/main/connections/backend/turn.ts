@@ -1,6 +1,6 @@
 /**
- * Turns of a model of the agent backend, in a session that is gone afterwards, whatever happens. Whoever asks brings
- * the words for what may go wrong.
+ * Turns of a model that an outside agent backend calls, in a session that is gone afterwards, whatever happens. Whoever
+ * asks brings the words for what may go wrong.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -30,8 +30,8 @@ interface Turn {
   dsh: BackendClient
   model: Pick<ModelConfig, 'provider' | 'model'>
   prompt: string
-  /** Where the model may write. Null names no folder at all; nothing gives the session an empty one of its own. */
-  cwd?: string | null
+  /** Where the model may write. */
+  cwd?: string
   timeoutMs: number
   signal?: AbortSignal
   texts: TurnTexts
@@ -52,10 +52,10 @@ export class TurnLost extends ModelFailure {
   }
 }
 
-/** Answers the model's text, which may be empty. */
+/** Answers the model's text, which may be empty. Without `cwd` the session gets an empty folder of its own. */
 export async function runBackendTurn(turn: Turn): Promise<string> {
   if (turn.signal?.aborted) throw new TurnCancelled()
-  if (turn.cwd || turn.cwd === null) return oneTurn(turn)
+  if (turn.cwd) return oneTurn(turn)
   // Questions carry documents from anywhere, and a tool call is heard of only when it is under way.
   const cwd = await mkdtemp(join(tmpdir(), 'quor-vane-ask-'))
   try {

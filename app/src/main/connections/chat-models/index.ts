@@ -1,6 +1,6 @@
 /**
- * Chat-model connections, and which of them is active. A standalone one is called by the platform itself; the others
- * are written into the agent backend, which calls them, and whose own models join the list.
+ * Chat-model connections, and which of them is active. A standalone one is called by the platform itself. The others are
+ * written into the agent backend, whose own models join the list; it calls them or, where it is ours, keeps them for us.
  *
  * `harness.ts` and `credentials.ts` know the backend's side. Every direct call goes through `chat-request.ts`, which
  * waits for a busy provider (`busy.ts`) and leaves out what a model refuses (`refusals.ts`); `answer.ts` reads what comes

@@ -1,4 +1,4 @@
-/** One attempt through the agent backend: the model puts its files into replies, and is asked for what is missing. */
+/** One attempt through an outside agent backend: the model puts its files into replies, and is asked for what is missing. */
 import { join, posix } from 'node:path'
 import type { BackendState } from '../../../shared/connections/backend'
 import type { BackendClient } from '../../connections/backend/dsh-client'

@@ -4,8 +4,8 @@
  * missing then, the model is asked for before.
  *
  * A model that develops a skill writes into a folder of the session's, never into an installed skill; the page installs
- * the result as it uploads any folder. It has a small loop of its own, whose scripts run outside the guard. Through the
- * backend the files travel in the reply: a session without a folder has no functions for files there.
+ * the result as it uploads any folder. It has a small loop of its own, whose scripts run outside the guard. Through an
+ * outside backend the files travel in the reply: a session without a folder has no functions for files there.
  */
 import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'

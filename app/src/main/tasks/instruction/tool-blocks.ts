@@ -63,7 +63,7 @@ export function directToolsBlock(
   ].join('\n')
 }
 
-/** For steps that the agent backend runs with file tools of its own. */
+/** For steps that an outside agent backend runs with file tools of its own. */
 export const backendBlocks = (outDir: string): string[] => [
   `【文件输出约束（重要）】本环境文件写入受沙箱限制：只能写入如下输出目录内的文件：${outDir}，输出目录之外的路径（如桌面、D 盘其它目录、软件安装目录）写入会被系统拒绝。生成文件时请遵循：` +
     `1) 所有新建/生成的文件一律写入输出目录（${outDir}）内，不得写入其它位置；` +

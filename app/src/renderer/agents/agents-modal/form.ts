@@ -197,7 +197,7 @@ export class AgentForm {
     this._showIn('knowledge', [kbIds, tvKbIds])
     this._showIn('access', [pluginIds, toolIds], program === NO_PROGRAM ? [] : [program])
     this._showIn('memory', [], [rules, ...this._memory.files.map(({ name }) => name)])
-    // The agent backend gives its models tools of its own.
+    // Those of the agent backend can always write files.
     const { modelConfigId, modelKind } = this._model.value
     const isRouted = modelKind !== 'chat' || !modelOf(modelConfigId)?.standalone
     const isAble = [skillIds, tvKbIds, pluginIds, toolIds].some(({ ids }) => ids.length > 0)

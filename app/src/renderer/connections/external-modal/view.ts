@@ -64,7 +64,7 @@ const pluginSection = (isClient: boolean): Markup => html`
       <div data-transport="streamable-http" hidden>
         ${field('③ 服务地址 URL（只填地址，不要带 POST / GET）', input('url', '如 http://127.0.0.1:4180/api/mcp'))}
       </div>
-      <p class="hint">先点「🔍 测试连接」看能不能连通（会显示拿到几个工具），再点「保存插件」。插件名称不填会自动按地址生成；URL 里只要填 http 地址，填了地址会自动按 HTTP 服务处理。平台后台（托管）模式下还要点「写入后台并重启」；客户版与独立直连模型由软件直接连接 MCP，无需平台后台。使用 Python 自定义 MCP 时目标电脑需 Python ≥ 3.10。</p>
+      <p class="hint">先点「🔍 测试连接」看能不能连通（会显示拿到几个工具），再点「保存插件」。插件名称不填会自动按地址生成；URL 里只要填 http 地址，填了地址会自动按 HTTP 服务处理。模型由自行安装的平台后台（dsh）调用时，还要点「写入后台并重启」；其他情况由软件直接连接 MCP，无需这一步。使用 Python 自定义 MCP 时目标电脑需 Python ≥ 3.10。</p>
       <div class="row form-end">
         ${!isClient && html`<button type="button" class="btn apply">写入后台并重启</button>`}
         <button type="button" class="btn test">🔍 测试连接</button>

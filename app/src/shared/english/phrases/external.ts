@@ -19,8 +19,8 @@ export const external: Phrases = [
   ['写入后台并重启', 'Write to backend and restart'],
   ['写入并重启后台…', 'Writing and restarting…'],
   [
-    '先点「🔍 测试连接」看能不能连通（会显示拿到几个工具），再点「保存插件」。插件名称不填会自动按地址生成；URL 里只要填 http 地址，填了地址会自动按 HTTP 服务处理。平台后台（托管）模式下还要点「写入后台并重启」；客户版与独立直连模型由软件直接连接 MCP，无需平台后台。使用 Python 自定义 MCP 时目标电脑需 Python ≥ 3.10。',
-    'Test the connection first (it tells how many tools there are), then save. An empty name is made from the address, and a URL alone means HTTP. For models of the managed backend, also press "Write to backend and restart"; the client edition and standalone models reach plug-ins directly. Plug-ins written in Python need Python 3.10 or later.',
+    '先点「🔍 测试连接」看能不能连通（会显示拿到几个工具），再点「保存插件」。插件名称不填会自动按地址生成；URL 里只要填 http 地址，填了地址会自动按 HTTP 服务处理。模型由自行安装的平台后台（dsh）调用时，还要点「写入后台并重启」；其他情况由软件直接连接 MCP，无需这一步。使用 Python 自定义 MCP 时目标电脑需 Python ≥ 3.10。',
+    'Test the connection first (it tells how many tools there are), then save. An empty name is made from the address, and a URL alone means HTTP. Where a backend that you have installed yourself (dsh) calls the models, also press "Write to backend and restart"; otherwise this application reaches plug-ins directly. Plug-ins written in Python need Python 3.10 or later.',
   ],
   ['暂无插件', 'No plug-in yet'],
   ['插件已保存：', 'Plug-in saved: '],
