@@ -67,7 +67,7 @@ export class KeptFiles {
         this._kept.set(key, { ...file, ...found, origin, copy: await this._copy(file.path) })
       } catch (error) {
         if (await statOf(file.path)) {
-          throw new Error(`无法保留「${basename(file.path)}」的原件，本步没有开始：${errorText(error)}`)
+          throw new Error(`无法保留「${basename(file.path)}」的原件，因此没有改动任何文件：${errorText(error)}`)
         }
       }
     }

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import '../../shared/english'
+import { translateRemarks } from '../../shared/english/forms'
+import { CHINESE, setLang } from '../../shared/english/texts'
 import type { StepNote, StepText } from '../../shared/tasks'
 import { addNotes, aftermathOf, answerOf, doubtsOf, noteText, takeApart } from './step-notes'
 
@@ -36,6 +39,51 @@ test('a file that was put back later is no longer told as one that could not be'
   for (const path of ['/a/报告.md', '/a/附录.md']) addNotes(step, { kind: 'not-restored', path, before: `/k${path}` })
   addNotes(step, NOTES[4]!)
   expect(step.notes).toEqual([{ kind: 'not-restored', path: '/a/附录.md', before: '/k/a/附录.md' }, NOTES[4]])
+})
+
+/** Six names: more than are listed. */
+const paths = [...'abcdef'].map(name => `/a/${name}.docx`)
+const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]> = {
+  resumed: [{ times: 2 }],
+  'cut-off': [{}],
+  'missing-files': [
+    { paths, foundAt: paths, hint: 'skill' },
+    { paths, foundAt: [], hint: 'standalone' },
+  ],
+  'no-word-files': [{ paths }],
+  'document-made': [
+    { path: '/a.docx', drafts: [] },
+    { path: '/a.docx', drafts: ['a.md', 'b.md'] },
+  ],
+  'changed-by-others': [
+    { path: '/a.docx', before: '' },
+    { path: '/a.docx', before: '/b.docx' },
+    { path: '/a.docx', before: '', theirs: '/c.docx' },
+    { path: '/a.docx', before: '/b.docx', theirs: '/c.docx' },
+  ],
+  originals: [{ paths }],
+  edited: [{ paths }],
+  lacking: [{ paths }],
+  restored: [
+    { path: '/a.docx', unfinished: '/b.docx' },
+    { path: '/a.docx', unfinished: '' },
+  ],
+  'not-restored': [{ path: '/a.docx', before: '/b.docx' }],
+  'worked-in': [{ path: '/a.docx' }],
+  'not-worked-in': [{ path: '/a.docx', texts: ['Clause 1', 'x'.repeat(50)] }],
+  stayed: [{ path: '/a.docx', texts: ['Clause 1'] }],
+  unchanged: [{ paths }],
+  untouched: [{ count: 2, paths }],
+  'without-skills': [{ names: ['writing'] }],
+  unanswered: [{ calls: ['send {"to":"a"}', 'send {"to":"b"}'] }],
+}
+
+test('in English mode each note is English', () => {
+  setLang('en')
+  onTestFinished(() => setLang('zh'))
+  const notes = Object.entries(EACH).flatMap(([kind, all]) => all.map(note => ({ kind, ...note }) as StepNote))
+  const read = notes.map(note => translateRemarks(`Done.\n\n${noteText(note)}`))
+  expect(read.filter(text => CHINESE.test(text.replaceAll(/[「」]/g, '')))).toEqual([])
 })
 
 test('what a model writes is never taken for a note', () => {

@@ -43,10 +43,17 @@ function ownWords(text: string): string {
 
 const asItIs = (text: string): string => text
 
+const listed = (text: string): string =>
+  text
+    .replace(/ 等共 (\d+) 个$/, ' … ($1 in all)')
+    .replace(/[「」]/g, '"')
+    .replaceAll('、', ', ')
+    .replaceAll('；', '; ')
+
 const HOLES: Record<string, [pattern: string, show: (text: string) => string]> = {
   n: ['-?[\\d.]+', asItIs],
   name: ['.*?', asItIs],
-  names: ['.*?', text => text.replace(/[「」]/g, '"').replaceAll('、', ', ')],
+  names: ['.*?', listed],
   teams: ['.*?', text => text.replace(/（[^（]*?）(?=、|$)/g, '').replaceAll('、', ', ')],
   text: ['[^]*?', asItIs],
   rest: ['[^]*', asItIs],

@@ -2,6 +2,8 @@
 import type { Phrases } from '../phrase'
 
 export const failures: Phrases = [
+  // Tasks
+  ['」的原件，因此没有改动任何文件：', '" could not be copied first, so no file was changed: '],
   // The agent backend
   ['无法启动 平台后台（', 'The backend cannot be started ('],
   ['平台后台启动失败：', 'The backend could not start: '],

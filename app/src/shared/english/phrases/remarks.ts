@@ -60,17 +60,22 @@ const resuming: Forms = [
     '（说明：{name} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：{name}）',
     '(The new version of {1} was not finished, so the earlier one is back. What was written is here: {2})',
   ],
+  // The longest first: a path may be anything.
   [
-    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入）',
-    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it.)',
+    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}；其他人保存的版本在：{name}）',
+    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2}. Theirs is kept here: {3})',
   ],
   [
     '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}）',
     '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2})',
   ],
   [
-    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}；其他人保存的版本在：{name}）',
-    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2}. Theirs is kept here: {3})',
+    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；其他人保存的版本在：{name}）',
+    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. Theirs is kept here: {2})',
+  ],
+  [
+    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入）',
+    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it.)',
   ],
   [
     '（此前的成果已不在任务文件夹里，可能被移动或删除了：{names}）',
@@ -260,6 +265,10 @@ const withoutModel: Forms = [
     'Script guard: mode {1}, {2} operations blocked, {3} allowed by the whitelist.',
   ],
   ['已生成并下载到本地：{name}', 'Made and downloaded: {1}'],
+  [
+    '【系统已自动生成主载体 Word 文档】软件已把本步的回答正文自动转换为真正的 Word 主载体：{name}（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。',
+    'This step’s answer was converted into the main Word file: {1}. The following steps work on that file.',
+  ],
   [
     '【系统已自动生成主载体 Word 文档】软件已把草稿文件（{names}）自动转换为真正的 Word 主载体：{name}（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。',
     'The draft ({1}) was converted into the main Word file: {2}. The following steps work on that file.',
