@@ -17,9 +17,10 @@
  * All of them stand on the files beside this one: `round.ts` is the record of a goal on its way, `round-home.ts` its
  * place in the team's record and `round-chat.ts` its voice. `orders.ts` knows which words of the user are an order, for
  * teams and groups, window and phone; what any other message is about is said by a manager who has seen the work
- * (`rounds/follow-up.ts`, `rounds/adjustment.ts`, `dispatch/analysis.ts`). `able-members.ts` knows who can work now. `records.ts` checks and builds teams,
- * `team-store.ts` keeps the document, `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts`
- * hands their messages to the page and to group robots (`notify.ts`), each of which has its `robot-queue.ts`.
+ * (`rounds/follow-up.ts`, `rounds/adjustment.ts`, `dispatch/analysis.ts`). `able-members.ts` knows who can work now.
+ * `records.ts` checks and builds teams, `team-store.ts` keeps the document, `chat-logs.ts` the chats that pass through
+ * `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to group robots (`notify.ts`), each of which has
+ * its `robot-queue.ts`.
  *
  * Everybody in a chat only publishes messages; the round decides who acts next. A round is stored wherever it gets
  * further, and stands still from the moment the application quits, so that the runner's end doesn't pass for its own. A

@@ -131,6 +131,13 @@ async function workOf(context: TeamContext, teamId: string, { text, projectDir, 
     .join('')
 }
 
+const teamNamed = (teams: readonly TeamRecord[], named: string): TeamRecord | undefined =>
+  teams.find(({ id }) => id === named) ??
+  teams.find(({ name }) => name === named) ??
+  teams.find(({ pm }) => pm.name === named) ??
+  (named ? teams.find(({ name }) => name.includes(named)) : undefined) ??
+  (named ? teams.find(({ pm }) => pm.name.includes(named)) : undefined)
+
 /** In doubt a team begins anew, which leaves what it has made as it is. */
 function basisIn(item: JsonObject): Basis {
   const basis = inWords(item.basis).toLowerCase()
@@ -150,12 +157,7 @@ export function normalizeManagerDispatches(
     const task = inWords(item.task)
     const named = inWords(item.teamId) || inWords(item.teamName)
     if (!task) continue
-    const team =
-      candidates.find(({ id }) => id === named) ??
-      candidates.find(({ name }) => name === named) ??
-      candidates.find(({ pm }) => pm.name === named) ??
-      (named ? candidates.find(({ name }) => name.includes(named)) : undefined) ??
-      (named ? candidates.find(({ pm }) => pm.name.includes(named)) : undefined)
+    const team = teamNamed(candidates, named)
     if (team) {
       const { tasks, basis } = parts.get(team) ?? { tasks: new Set(), basis: 'new' }
       parts.set(team, { tasks: tasks.add(task), basis: basis === 'new' ? basisIn(item) : basis })

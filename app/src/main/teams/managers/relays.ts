@@ -65,10 +65,10 @@ export function relayUserAdjustmentToManager(
   })
 }
 
-/** Whoever has written in the group's chat hears in that chat, too, that he wasn't meant. */
+/** Whoever has written in the group's chat hears there, and on his phone, that it doesn't join the team's work. */
 export function relayRefusalToManager(context: TeamContext, round: TeamRound, text: string): void {
   const groupId = context.managerDispatch.get(round.id)
-  if (groupId) voicesOf(context, groupId).team(teamOf(context, round))('inspect', text, { zeroToken: true })
+  if (groupId) voicesOf(context, groupId).manager('inspect', text, { zeroToken: true })
 }
 
 /** Once for each round that has run, also when its team is gone by then. */

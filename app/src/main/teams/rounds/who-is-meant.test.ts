@@ -225,27 +225,28 @@ test('in a management group too, somebody else’s question neither sends a spli
   const { context } = team.services().teams
   const { teamIds, managerId } = management(team.services(), { preReview: false })
   const phone = await phones(context, 'manager', managerId)
-  const chat = () =>
+  // What a robot passes on to phones.
+  const heard = () =>
     chatHistory(context, MANAGER_CHAT + managerId)
-      .map(({ text }) => text)
+      .flatMap(({ from, text }) => (from.role === 'pm' ? text : []))
       .join('\n')
   const are = (status: string) =>
     expect.poll(() => teamIds.slice(0, 2).map(id => context.rounds.get(id)?.status)).toEqual([status, status])
   await phone.wecom('编制投标文件', 'zhangsan')
-  await expect.poll(chat).toContain('请确认以上拆解方案')
+  await expect.poll(heard).toContain('请确认以上拆解方案')
   await phone.wecom(QUESTION, 'lisi')
-  await expect.poll(chat).toContain(`「${QUESTION}」没有并入正在等确认的目标「编制投标文件」`)
+  await expect.poll(heard).toContain(`「${QUESTION}」没有并入正在等确认的目标「编制投标文件」`)
   await phone.wecom('确认执行', 'lisi')
   await are('awaiting_confirm')
   await phone.wecom(`一：${QUESTION}`, 'lisi')
-  await expect.poll(chat).toContain(`「一：${QUESTION}」没有并入正在执行的任务「做<b>一」`)
+  await expect.poll(heard).toContain(`「一：${QUESTION}」没有并入正在执行的任务「做<b>一」`)
   await phone.wecom('确认执行', 'lisi')
   await are('running')
   await phone.wecom(QUESTION, 'lisi')
-  await expect.poll(chat).toContain('本群正在执行上一项任务，完成后马上开始这一项')
+  await expect.poll(heard).toContain(`已派发到「一」项目经理：${QUESTION}`)
   expect(team.askedOf('manager').at(-1)!.text).toContain('正在执行（由另一个人下达）：做<b>一')
   await phone.wecom('停止', 'lisi')
-  await expect.poll(chat).toContain('已停止 2 个多Agent群的执行')
+  await expect.poll(heard).toContain('已停止 2 个多Agent群的执行')
   const told = [...team.askedOf('plan'), ...team.askedOf('甲')]
   expect(told.filter(({ text }) => text.includes(QUESTION))).toEqual([])
 })
