@@ -15,7 +15,7 @@ import { replaceFileLater, writeWholeFile } from '../../system/whole-files'
 import { changeText, changeWordFile } from '../documents/changed-document'
 import { forExcel, isCsv } from '../documents/csv-file'
 import { draftPath } from '../documents/draft-path'
-import { type Changed, passagesIn, wantsChange } from '../documents/revision'
+import { type Changed, hasAskedPassages, wantsChange } from '../documents/revision'
 import { earlierFiles, isResultFile } from './earlier-files'
 import type { FoundFile } from './folder-walk'
 import { cutSaves } from './kept-files'
@@ -67,7 +67,8 @@ async function changeBySaved({ copy }: KeptFile, written: string, wish: string):
   }
   const draft = draftPath(written)
   if (!existsSync(draft)) {
-    return changeWord(written, { file: copy, version: { file: written }, wish }, ({ known }) => known > 0)
+    const outcome = await changeWord(written, { file: copy, version: { file: written }, wish }, ({ known }) => known > 0)
+    return outcome.known > 0 ? outcome : undefined
   }
   const text = decodeText(await readFile(draft))
   const outcome = await changeWordFile({ file: written, version: { text }, wish }, written)
@@ -83,13 +84,12 @@ async function changeWord(
   path: string,
   change: Parameters<typeof changeWordFile>[0],
   isMeant: (outcome: Outcome) => boolean,
-): Promise<Outcome | undefined> {
+): Promise<Outcome> {
   const folder = await mkdtemp(join(tmpdir(), 'oltrane-changed-'))
   const aside = join(folder, basename(path))
   try {
     const outcome = await changeWordFile(change, aside)
-    if (!isMeant(outcome)) return undefined
-    await replaceFileLater(path, createReadStream(aside))
+    if (isMeant(outcome)) await replaceFileLater(path, createReadStream(aside))
     return outcome
   } finally {
     await rm(folder, { recursive: true, force: true })
@@ -100,14 +100,19 @@ async function changeWord(
 export async function workInAnswer(round: Round, step: LiveStep): Promise<StepNote[]> {
   const { task, kept } = round
   const answer = answerOf(step)
-  const isPairs = passagesIn(answer).length > 0
+  const isPairs = hasAskedPassages(answer)
   if (task.teamId || (!isPairs && !wantsChange(wishOf(round)))) return []
+  const unchanged: StepNote[][] = []
   for (const path of changeableFiles(round)) {
     await kept.keep([{ path, origin: 'given' }])
     const outcome = await changeByAnswer(path, answer, wishOf(round), isPairs)
-    if (outcome) return notesOn(path, outcome)
+    if (!outcome) continue
+    const notes = notesOn(path, outcome)
+    if (outcome.changes > 0) return notes
+    unchanged.push(notes)
   }
-  return []
+  // What was written for a document and fits nowhere is told all the same.
+  return unchanged.find(notes => notes.length > 0) ?? []
 }
 
 /** Those that a step without tools can change by its answer. */
@@ -124,13 +129,16 @@ async function changeByAnswer(
   wish: string,
   isPairs: boolean,
 ): Promise<Outcome | undefined> {
-  const isMeant = ({ changes, known }: Outcome) => changes > 0 && (isPairs || known >= KNOWN)
-  if (isDocx(path)) return changeWord(path, { file: path, version: { text: answer }, wish }, isMeant)
+  const isMeant = ({ known }: Outcome) => isPairs || known >= KNOWN
+  const hasChanged = (outcome: Outcome) => isMeant(outcome) && outcome.changes > 0
+  if (isDocx(path)) {
+    const outcome = await changeWord(path, { file: path, version: { text: answer }, wish }, hasChanged)
+    return isMeant(outcome) ? outcome : undefined
+  }
   const text = decodeText(await readFile(path))
   const { content, ...outcome } = await changeText({ text, version: answer, wish, isCsv: isCsv(path) })
-  if (!isMeant(outcome)) return undefined
-  await writeText(path, content)
-  return outcome
+  if (hasChanged(outcome)) await writeText(path, content)
+  return isMeant(outcome) ? outcome : undefined
 }
 
 function notesOn(path: string, { changes, unplaced, kept }: Outcome): StepNote[] {

@@ -7,7 +7,7 @@ export type Matches = Map<number, number>
 /** Less than this in common is another line on the same subject. */
 export const ALIKE = 0.4
 /** More pairs of lines would take too long. */
-const MOST_COMPARED = 400_000
+export const MOST_COMPARED = 400_000
 
 /** Lines that say the same decide, and what lies between them is compared by likeness. Moved ones are found last. */
 export function matchLines(old: readonly Spoken[], version: readonly Spoken[]): Matches {
@@ -27,16 +27,42 @@ export function matchLines(old: readonly Spoken[], version: readonly Spoken[]): 
 }
 
 type Pair = [at: number, own: number]
+type Fill = (left: number[], right: number[]) => Pair[]
 
 /** In the order of both texts: lines with the same number and words part them, and where much is left, the same words. */
 function aligned(old: readonly Spoken[], version: readonly Spoken[], left: number[], right: number[]): Pair[] {
+  const compare = (ownLeft: number[], ownRight: number[], others: Fill = () => []): Pair[] =>
+    withoutSameEnds(old, version, ownLeft, ownRight, (restLeft, restRight) =>
+      restLeft.length * restRight.length <= MOST_COMPARED
+        ? between(old, version, restLeft, restRight)
+        : others(restLeft, restRight),
+    )
   return parted(old, version, left, right, numbered, (ownLeft, ownRight) =>
-    ownLeft.length * ownRight.length <= MOST_COMPARED
-      ? between(old, version, ownLeft, ownRight)
-      : parted(old, version, ownLeft, ownRight, unnumbered, (restLeft, restRight) =>
-          restLeft.length * restRight.length <= MOST_COMPARED ? between(old, version, restLeft, restRight) : [],
-        ),
+    compare(ownLeft, ownRight, (restLeft, restRight) =>
+      parted(old, version, restLeft, restRight, unnumbered, compare),
+    ),
   )
+}
+
+/** Forms and tables repeat their lines so often that none of them parts the text. */
+function withoutSameEnds(
+  old: readonly Spoken[],
+  version: readonly Spoken[],
+  left: number[],
+  right: number[],
+  fill: Fill,
+): Pair[] {
+  const isSame = (own: number | undefined, at: number | undefined) =>
+    own !== undefined && at !== undefined && saysTheSame(old[own]!, version[at]!)
+  let start = 0
+  while (isSame(left[start], right[start])) start++
+  let end = 0
+  while (end < Math.min(left.length, right.length) - start && isSame(left.at(-1 - end), right.at(-1 - end))) end++
+  return [
+    ...right.slice(0, start).map((at, index): Pair => [at, left[index]!]),
+    ...fill(left.slice(start, left.length - end), right.slice(start, right.length - end)),
+    ...right.slice(right.length - end).map((at, index): Pair => [at, left[left.length - end + index]!]),
+  ]
 }
 
 const numbered = ({ number, words }: Spoken): string => `${number} ${words}`.trim()
@@ -48,7 +74,7 @@ function parted(
   left: number[],
   right: number[],
   keyOf: (line: Spoken) => string,
-  fill: (left: number[], right: number[]) => Pair[],
+  fill: Fill,
 ): Pair[] {
   const pairs: Pair[] = []
   let [fromLeft, fromRight] = [0, 0]

@@ -17,7 +17,7 @@ import { linesIn, textBody } from './text-body'
 import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
-export { PASSAGES_ASKED, passagesIn } from './passages'
+export { hasAskedPassages, PASSAGES_ASKED } from './passages'
 export { type Wanted, wantsChange, wantsLess } from './wish'
 
 /** `wish` is what the user wants changed. */

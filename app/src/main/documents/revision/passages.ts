@@ -31,6 +31,9 @@ const labelled = (words: string): string =>
 const OLD_LABEL = new RegExp(`${OLD}|${labelled('原文|原句|原条款|原内容|修改前|改动前|改前')}`, 'm')
 const NOW_LABEL = new RegExp(`${NOW}|${labelled('改为|修改为|现改为|修改后|改动后|改后')}`, 'm')
 
+/** Whoever writes them as asked has been asked for a change. */
+export const hasAskedPassages = (answer: string): boolean => answer.includes(OLD) && answer.includes(NOW)
+
 export function passagesIn(answer: string): Passage[] {
   const [said = ''] = answer.split(END)
   return said

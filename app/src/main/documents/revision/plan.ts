@@ -3,7 +3,7 @@
  * may lack what nobody has spoken of. So a line of the text stays unless the version says it otherwise, or the user wants
  * it gone and the version, which has its neighbours, lacks it.
  */
-import { ALIKE, type Matches, matchLines } from './alignment'
+import { ALIKE, type Matches, MOST_COMPARED, matchLines } from './alignment'
 import { type Line, likeness, type Spoken, saysTheSame, shareIn, spokenOf } from './lines'
 import { isPlaceholder, maybePlaceholder } from './placeholders'
 import type { Wish } from './wish'
@@ -245,7 +245,7 @@ class Comparison {
       !this._lines[own]!.cells === !this._version[at]!.cells && (!this._wish.isOnlyMore || this._isExtended(own, at))
     if (between.length === gone.length) {
       for (const [index, own] of gone.entries()) if (isSameKind(own, between[index]!)) pair(own, between[index]!)
-    } else {
+    } else if (between.length * gone.length <= MOST_COMPARED) {
       const likest = between
         .flatMap(at => gone.map(own => ({ own, at, common: likeness(this._old[own]!, this._new[at]!) })))
         .filter(({ own, at, common }) => common > 0.15 && isSameKind(own, at))

@@ -14,11 +14,24 @@ const MORE = /补充|增加(?![到至为])|新增|添加|追加|加[上入一个
 
 const OTHERWISE =
   /(?<!整)改|换成|换为|更新|更正|纠正|调整|替换|统一|修订|填[写上入]|\b(?:update|change|replace|revise|edit|correct|fix|modify|fill in)\b/i
-const ASKS = /[?？吗]\s*$|哪些|有没有|是否|为什么|怎么样?|建议|意见/
+/** Speaks of a change without ordering it. */
+const ASKS =
+  /哪些|哪里|有没有|是否|为什么|怎么|什么|多少|如果|假如|要是|(?:给|提|有|出).{0,6}(?:建议|意见)|\b(?:what|which|why|how|whether|if|suggest\w*)\b/i
+const IS_QUESTION = /[?？吗]\s*$/
+/** "能不能把交货期改成三十日？" is an order. */
+const IS_POLITE = /能不能|能否|可不可以|可否|可以|麻烦|请|帮|好吗|行吗|\b(?:can|could|would|will) you\b/i
+/** A text of its own that is made of the document. */
+const APART =
+  /(?<![改重])(?:写|拟|起草|生成|做|出)一?(?:份|封|篇|张)|(?:成|为|写|做|出|列|给).{0,12}(?:摘要|概要|要点|提纲|简介|综述)|(?:总结|概括|归纳|浓缩)(?:一下|成|出|为|这|该|本|第)|\b(?:write|draft) (?:an?|me)\b|summari[sz]e/i
 
-/** Whether somebody wants a text itself to be another, and no answer about it. */
+/** Somebody wants a text itself to be another, and no answer about it. */
 export const wantsChange = (wish: string): boolean =>
-  (OTHERWISE.test(wish) || wantsLess(wish) || MORE.test(wish)) && !ASKS.test(wish)
+  !APART.test(wish) && wish.split(/[，。；,;!！\n]|并(?=[改修删])/).some(ordersChange)
+
+const ordersChange = (clause: string): boolean =>
+  (OTHERWISE.test(clause) || wantsLess(clause) || MORE.test(clause)) &&
+  !ASKS.test(clause) &&
+  (!IS_QUESTION.test(clause) || IS_POLITE.test(clause))
 
 export const wantsLess = (wish: string): boolean => LESS.test(wish) || ANEW.test(wish) || ONLY.test(wish)
 
