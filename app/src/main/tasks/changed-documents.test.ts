@@ -45,6 +45,7 @@ test.each([
   ['pairs of passages', ['【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。【完】'], []],
   ['the clause alone', ['第二条 乙方应在三十日内交货。'], []],
   ['the whole text', [`好的，以下是修改后的全文：\n\n${changed.join('\n\n')}`], []],
+  ['the clause alone, by a model that could have saved it', ['第二条 乙方应在三十日内交货。'], ['写作']],
   ['a file with the clause', saved(changed[2]!), ['写作']],
   ['a file with the whole text', saved(changed.join('\n')), ['写作']],
 ] as [string, Reply, string[]][])('%s changes one clause of the attached contract', async (_what, reply, skillIds) => {
@@ -72,6 +73,7 @@ test.each([
 test.each([
   ['a question', '交货期是多久？', '第二条规定，乙方应在六十日内交货，也就是两个月。'],
   ['a summary', '总结一下这份合同', '水泵十台，4200元，六十日内交货。'],
+  ['advice', '给我一些修改建议', '原文：第二条 乙方应在六十日内交货。\n修改为：第二条 乙方应在三十日内交货。'],
   ['a bare claim', '交货期改成三十日', '已按要求修改合同并保存。'],
 ])('%s changes nothing, and nobody is told that it did', async (what, message, answer) => {
   await using server = await startModelServer([[answer]])
@@ -81,6 +83,16 @@ test.each([
   const { finalText } = await through(taskRunner(server), { message, attachments })
   expect(readFileSync(file).equals(original)).toBe(true)
   expect(finalText.includes('本步没有改动文件')).toBe(what === 'a bare claim')
+})
+
+test('a change that fits nowhere is told', async () => {
+  await using server = await startModelServer([['【原文】乙方应在九十日内付款。【改为】乙方应在三十日内付款。【完】']])
+  const file = contractIn(scratchDir())
+  const original = readFileSync(file)
+  const attachments = [{ name: '合同.docx', path: file }]
+  const { finalText } = await through(taskRunner(server), { message: '付款期能不能改成三十日？', attachments })
+  expect(readFileSync(file).equals(original)).toBe(true)
+  expect(finalText).toContain('里没有这些改动，因为没能确定它们该写在哪里：「乙方应在三十日内付款。」')
 })
 
 test.each([

@@ -33,8 +33,17 @@ const ANY_RESULT = /\.(?:docx?|md|markdown|txt|csv|xlsx?|xlsm|pptx?)$/i
 /** An answer about a document has less of it than a version has. */
 const KNOWN = 0.5
 
+/** What a step has written for documents becomes changes of these, and its claims are held against the files. */
+export async function changedDocuments(round: Round, step: LiveStep): Promise<StepNote[]> {
+  const notes = step.isTextOnly ? [] : await workInSavedVersions(round, step)
+  // Models answer the new text also when they could have saved it.
+  const isAnswered = step.isTextOnly || !(step.savedFiles?.length || (await hasChangedFiles(round)))
+  if (isAnswered) notes.push(...(await workInAnswer(round, step)))
+  return [...notes, ...(await unchangedNotes(round, step))]
+}
+
 /** What `save_file` has written in a document's place. */
-export async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNote[]> {
+async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNote[]> {
   // The rest of a text that was cut may never come.
   const cut = await cutSaves(step)
   const saved = new Set((step.savedFiles ?? []).map(path => pathKey(path)).filter(key => !cut.has(key)))
@@ -67,7 +76,11 @@ async function changeBySaved({ copy }: KeptFile, written: string, wish: string):
   }
   const draft = draftPath(written)
   if (!existsSync(draft)) {
-    const outcome = await changeWord(written, { file: copy, version: { file: written }, wish }, ({ known }) => known > 0)
+    const outcome = await changeWord(
+      written,
+      { file: copy, version: { file: written }, wish },
+      ({ known }) => known > 0,
+    )
     return outcome.known > 0 ? outcome : undefined
   }
   const text = decodeText(await readFile(draft))
@@ -96,8 +109,8 @@ async function changeWord(
   }
 }
 
-/** What a model without tools has answered for one of the documents that it was shown. */
-export async function workInAnswer(round: Round, step: LiveStep): Promise<StepNote[]> {
+/** What a model has answered for one of the documents that it was shown. */
+async function workInAnswer(round: Round, step: LiveStep): Promise<StepNote[]> {
   const { task, kept } = round
   const answer = answerOf(step)
   const isPairs = hasAskedPassages(answer)
@@ -154,22 +167,24 @@ const CLAIM =
   /(?:已|都)[^。；\n]{0,40}?(?:修改|更新|改[好为成完]|替换|删除|删去|补充|添加|加[入上]|调整|写入|保存)|(?:修改|更新|替换|调整|保存)(?:完成|完毕|好了)|\b(?:updated|changed|modified|saved|replaced|edited|revised)\b/i
 const A_FILE = /文件|文档|原文|保存|写入|覆盖|\.\w{2,5}\b|\b(?:file|document|saved?)\b/i
 
+async function hasChangedFiles({ outDir, before, kept }: Round): Promise<boolean> {
+  const same = await kept.unchanged()
+  if (kept.files.some(({ path }) => !same.includes(path))) return true
+  const isAsBefore = ({ path, size, mtimeMs }: FoundFile) => {
+    const known = before.get(pathKey(path))
+    return known?.size === size && known.mtimeMs === mtimeMs
+  }
+  return [...(await snapshotDir(outDir)).values()].some(file => isResultFile(file.path) && !isAsBefore(file))
+}
+
 /** "已修改并保存" is held against the files that the step had at hand. Only when none was changed or made is it untrue. */
-export async function unchangedNotes(round: Round, step: LiveStep): Promise<StepNote[]> {
+async function unchangedNotes(round: Round, step: LiveStep): Promise<StepNote[]> {
   const claims = answerOf(step)
     .split(/[。！!\n]/)
     .filter(sentence => CLAIM.test(sentence) && A_FILE.test(sentence))
   const atHand = changeableFiles(round, ANY_RESULT)
   if (claims.length === 0 || atHand.length === 0) return []
-  const same = await round.kept.unchanged()
-  const now = await snapshotDir(round.outDir)
-  const isAsBefore = ({ path, size, mtimeMs }: FoundFile) => {
-    const before = round.before.get(pathKey(path))
-    return before?.size === size && before.mtimeMs === mtimeMs
-  }
-  const hasChanged = [...now.values()].some(file => isResultFile(file.path) && !isAsBefore(file))
-  const outside = round.kept.files.filter(({ path }) => !same.includes(path))
-  if (hasChanged || outside.length > 0) return []
+  if (await hasChangedFiles(round)) return []
   const named = atHand.filter(path => claims.some(claim => claim.includes(basename(path))))
   return [{ kind: 'unchanged', paths: named.length > 0 ? named : atHand }]
 }

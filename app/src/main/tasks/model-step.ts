@@ -8,7 +8,7 @@ import { maxToolRounds } from '../model-loop/budget'
 import { WatchedDocument } from '../model-loop/built-in/watched-document'
 import { NO_COST } from '../model-loop/tokens'
 import type { BackendSteps } from './backend-steps'
-import { changeableFiles, unchangedNotes, workInAnswer, workInSavedVersions } from './changed-documents'
+import { changeableFiles, changedDocuments } from './changed-documents'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
 import { filesToKeep } from './earlier-files'
@@ -93,7 +93,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
   if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
   const lacking = awaitedSkillNames(context.deps, plan.skillIds)
   if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
-  addNotes(step, ...(await changedDocuments(context, round, step)))
+  addNotes(step, ...(await documentNotes(context, round, step)))
   const claims = { standalone: !isRouted, skillIds: plan.skillIds, workDir: outDir }
   addNotes(step, ...(await verifyClaimedFiles(answerOf(step), claims)))
   if (position === 0 && task.mainFile?.mode === 'generate') {
@@ -112,10 +112,9 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
 }
 
 /** Whatever goes wrong with a document, the answer is there. */
-async function changedDocuments({ log }: RunContext, round: Round, step: LiveStep): Promise<StepNote[]> {
+async function documentNotes({ log }: RunContext, round: Round, step: LiveStep): Promise<StepNote[]> {
   try {
-    const changed = await (step.isTextOnly ? workInAnswer(round, step) : workInSavedVersions(round, step))
-    return [...changed, ...(await unchangedNotes(round, step))]
+    return await changedDocuments(round, step)
   } catch (error) {
     log(`[run] 文档改动未能写入：${errorText(error)}`)
     const paths = changeableFiles(round)

@@ -38,9 +38,7 @@ function aligned(old: readonly Spoken[], version: readonly Spoken[], left: numbe
         : others(restLeft, restRight),
     )
   return parted(old, version, left, right, numbered, (ownLeft, ownRight) =>
-    compare(ownLeft, ownRight, (restLeft, restRight) =>
-      parted(old, version, restLeft, restRight, unnumbered, compare),
-    ),
+    compare(ownLeft, ownRight, (restLeft, restRight) => parted(old, version, restLeft, restRight, unnumbered, compare)),
   )
 }
 

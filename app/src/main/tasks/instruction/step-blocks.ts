@@ -56,4 +56,4 @@ export const changesText = (names: readonly string[]): string =>
   names.length === 0
     ? ''
     : `【修改已有文件】用户要求修改${names.map(name => `《${name}》`).join('、')}时，不要把全文重写一遍，只写出改动：${PASSAGES_ASKED}` +
-      '提问、总结、翻译等其它要求，照常直接回答。'
+      '提问、总结、翻译、只要建议等其它要求，照常直接回答，不用这种写法。'
