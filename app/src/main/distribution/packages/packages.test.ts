@@ -166,10 +166,12 @@ test('the package that came along is imported once for each content, and a broke
   ])
   const more = JSON.stringify({ type: TYPE, teams: [{ name: 't' }, { name: 'u' }] })
   expect([startWith(sound, '乙'), startWith(more, '乙'), startWith(more)]).toEqual([0, 1, 1])
-  teams.reset()
-  // As an older version has left it.
   const protector = { seal: (text: string) => Buffer.from(text), unseal: (sealed: Buffer) => sealed.toString() }
-  store.write(protector, 'system-package-imported', { imported: true })
+  const asOlderVersionsLeftIt = () => store.write(protector, 'system-package-imported', { imported: true })
+  asOlderVersionsLeftIt()
+  expect(startWith(JSON.stringify({ type: TYPE, teams: [{ name: 'v' }] }))).toBe(2)
+  teams.reset()
+  asOlderVersionsLeftIt()
   expect([startWith(sound), startWith(more)]).toEqual([0, 0])
 })
 
