@@ -6,7 +6,7 @@ import { textInFile } from '../../system/lenient-files'
 import { scriptSends, toolActs } from '../model-loop/outside-calls'
 import { fixedIn } from './skill-tools/script-tools'
 
-/** In JavaScript, in Python, and by a command. */
+/** In JavaScript, in Python, and by a command. In doubt the user is asked. */
 const CHANGES_FILES = new RegExp(
   [
     /\b(?:unlink|rm|rmdir|rename|truncate|writeFile|appendFile|copyFile|cp|createWriteStream)(?:Sync)?\s*\(/,

@@ -29,6 +29,7 @@ import { headOf, wholeVar } from '../templates'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { type FoundTool, matchParam } from './matching'
 
+/** How models call the kinds of steps. Any other word, or none, stands for a call of a tool: most steps are one. */
 const KIND_ALIAS: Record<NodeKind, string> = {
   tool: 'tool tools 工具 调工具 调用工具 function fn action',
   vars: 'vars var variable variables set 变量 变量组装 变量赋值 变量处理 变量追加',

@@ -5,6 +5,7 @@ import type { ParamType, ToolParam } from '../../../shared/tools'
 import { inWords } from '../../../system/model-replies'
 import { asText, errorText, trimmed } from '../../../system/util'
 
+/** How models call the types. In doubt it is a text, which takes everything. */
 const TYPE_WORDS: [ParamType, string[]][] = [
   ['number', ['int', 'integer', 'long', 'float', 'double', 'num', 'number']],
   ['boolean', ['bool', 'boolean']],
@@ -36,6 +37,7 @@ function entriesIn(given: unknown): Record<string, unknown>[] {
   )
 }
 
+/** Some write a word for a yes or no. In doubt the parameter is demanded, and the user sees it ticked. */
 const isYes = (value: unknown): boolean =>
   Boolean(value) && !/^(?:false|no|否|0|选填|可选|optional)$/i.test(trimmed(value))
 

@@ -3,6 +3,7 @@ import { parseJson } from '../../../shared/json'
 import type { ToolParam, ToolRuntime, ToolValues, ToolView } from '../../../shared/tools'
 import { $, $$, actsOn, apiPickFile, apiPickFolder, html, type Markup, say, verbatim } from '../../common'
 
+/** Where two buttons may spare the typing of a path. */
 const PATH_LIKE = /路径|目录|文件|path|dir|file|folder/i
 
 function control({ name, type, desc, default: preset = '' }: ToolParam): Markup {
