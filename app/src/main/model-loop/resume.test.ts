@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type FailureKind, kindOf, kindOfRefusal, ModelFailure } from '../connections/chat-models/failure'
+import { type FailureKind, kindOf, kindOfRefusal, kindSaid, ModelFailure } from '../connections/chat-models/failure'
 import { autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })
@@ -17,6 +17,7 @@ test.each<[string, unknown, FailureKind | undefined, boolean]>([
   ['a spent balance', fault('{"message":"余额不足，连接中断"}'), 'refused', false],
   ['a refusal that only speaks of such causes', fault('{"message":"aborted"}', 400), 'refused', false],
   ['a conversation that is too long', fault('{"message":"上下文超长"}', 400), 'window full', false],
+  ['the same from an outside backend', new ModelFailure('', kindSaid('prompt is too long')!), 'window full', false],
   ['a failure of ours that quotes one', new Error('已停止本步：「run_script」…fetch failed…中断'), undefined, false],
 ])('%s is known by its kind', (_what, failure, kind, mayGoOn) => {
   expect([kindOf(failure), isAutoResumableError(failure)]).toEqual([kind, mayGoOn])

@@ -1,10 +1,12 @@
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { Readable } from 'node:stream'
-import { text } from 'node:stream/consumers'
+import { buffer, text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { serve } from '../../../../test/support/external'
 import { freePort } from '../../../../test/support/free-port'
+import { scratchDir } from '../../../../test/support/scratch'
 import { execHttpCall } from './http-call'
 
 const headers = { 'X-Key': 'k' }
@@ -51,6 +53,17 @@ test.each([
 ])('an answer of the type %s is read in its encoding', async (type, bytes, text) => {
   const baseUrl = await serve((_request, response) => void response.writeHead(200, { 'content-type': type }).end(bytes))
   expect((await execHttpCall({ baseUrl }, {})).response).toBe(text)
+})
+
+test('a body goes out in the encoding that is declared for it, and a file that comes back is saved', async () => {
+  const baseUrl = await serve(async (request, response) => {
+    response.writeHead(200, { 'content-type': 'application/pdf' }).end(await buffer(request))
+  })
+  const service = { baseUrl, headers: { 'Content-Type': 'text/plain; charset=gbk' } }
+  const call = { method: 'POST', path: '/清单.pdf', body: '钢筋' }
+  const answer = await execHttpCall(service, call, { folder: scratchDir() })
+  expect(answer).toMatchObject({ success: true, path: expect.stringMatching(/清单\.pdf$/) })
+  expect(readFileSync(answer.path!).toString('hex')).toBe('b8d6bdee')
 })
 
 test('the headers do not follow to another origin', async () => {
