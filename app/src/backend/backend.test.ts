@@ -59,16 +59,19 @@ test('each provider is sent its own key, and the model applied last answers who 
 
 test('a provider whose connection was never active can be used, and the active one stays', async () => {
   await using one = await startModelServer([['来自一']])
-  await using two = await startModelServer([['来自二']])
+  await using two = await startModelServer(() => ['来自二'])
   const { dsh, models } = await startOwnBackend()
   const { activeId } = await models.save(routed(one))
-  await models.save(routed(two, { provider: 'p2', model: 'm2', apiKey: 'key-2', contextWindow: 64_000 }))
+  const saved = await models.save(routed(two, { provider: 'p2', model: 'm2', apiKey: 'key-2', contextWindow: 64_000 }))
+  const never = models.get(saved.configs[1]!.id)!
+  expect(await dsh.ownConnection(never)).toMatchObject({ contextWindow: 64_000, standalone: true })
+  expect((await askOnce({ modelConfig: never, dsh, user: '问' })).text).toBe('来自二')
   await models.syncFromHarness()
   await models.save(routed(two, { provider: 'p2', model: 'm2', apiKey: '', contextWindow: 32_000 }))
   const { configs } = await models.syncFromHarness()
   expect(configs[1]).toMatchObject({ keyConfigured: true, contextWindow: 32_000 })
   expect((await askOnce({ modelConfig: models.get(configs[1]!.id), dsh, user: '问' })).text).toBe('来自二')
-  expect(two.requests[0]!.headers.authorization).toBe('Bearer key-2')
+  expect(two.requests.map(({ headers }) => headers.authorization)).toEqual(['Bearer key-2', 'Bearer key-2'])
   expect((await models.syncFromHarness()).activeId).toBe(activeId)
   expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '问' })).text).toBe('来自一')
 })
@@ -130,6 +133,8 @@ test('a key stays with its host when the address of its provider changes', async
   await using two = await startModelServer([])
   const { dsh, models } = await startOwnBackend()
   await models.save(routed(one))
+  const elsewhere = { provider: 'p1', baseURL: two.baseURL }
+  await expect(dsh.rpc('llm.discoverModels', elsewhere)).rejects.toThrow('没有供应商 p1 的密钥')
   const patch = { providers: { p1: { baseURL: two.baseURL } } }
   await dsh.rpc('settings.update', { ns: 'llm-pi-ai', patch })
   await expect(askOnce({ modelConfig: models.getActive(), dsh })).rejects.toThrow('没有供应商 p1 的密钥')

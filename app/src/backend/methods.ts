@@ -1,6 +1,5 @@
 /** Everything that the backend can be asked, by the name in a request's path. */
 import { backendFolder } from '../main/connections/backend/secret'
-import type { ModelName } from '../main/connections/chat-models/harness'
 import type { ModelConfig } from '../shared/connections/chat-models'
 import type { SecretProtector } from '../system/common'
 import { uuid } from '../system/util'
@@ -27,8 +26,8 @@ export function createMethods({ userDataDir, home, protector }: Surroundings): M
     'session.models': () => routableModels(settings),
 
     // The application opens the key. Its page may send requests here too, and can't.
-    'llm.connection': (model: Partial<ModelName>): ModelConfig => {
-      const { apiKey, ...connection } = settings.connectionTo(model)
+    'llm.connection': (wanted: Partial<ModelConfig>): ModelConfig => {
+      const { apiKey, ...connection } = settings.connectionTo(wanted)
       return { ...connection, apiKey: protector.seal(apiKey).toString('base64') }
     },
     'llm.models': () => ({ groups: settings.groups() }),

@@ -91,22 +91,23 @@ export class BackendSettings {
     return [...providersIn(this._values)].map(([id, { models = [] }]) => ({ id, name: id, models }))
   }
 
-  /** How to call a model, or the default one. Refuses one whose provider it has no key for. */
-  connectionTo(wanted: Partial<ModelName>): ModelConfig {
+  /** How to call a model, or the default one. Refuses one whose provider has no key, neither here nor in what is asked. */
+  connectionTo(wanted: Partial<ModelConfig>): ModelConfig {
     const { provider, model } = wanted.provider ? wanted : (this._values['agent-default-model'] ?? {})
     if (!provider || !model) {
       throw new Refusal('no-model', '后台还没有可用的模型，请在【大模型设置】中添加并激活一个')
     }
-    const contextWindow = this._provider(provider).models?.find(({ id }) => id === model)?.contextWindow ?? 0
+    const { baseURL = '', apiKey = '' } = wanted
+    const known = this._provider(provider).models?.find(({ id }) => id === model)
     return {
       id: `${provider}/${model}`,
       name: model,
       provider,
       model,
-      ...this.accessTo(provider),
+      ...this.accessTo(provider, { baseURL, apiKey }),
       api: '',
       standalone: true,
-      contextWindow,
+      contextWindow: wanted.contextWindow || (known?.contextWindow ?? 0),
       updatedAt: 0,
     }
   }

@@ -46,6 +46,19 @@ test.each([
   await expect(dsh.rpc('llm.models')).rejects.toMatchObject({ code, message, details: {} })
 })
 
+test('only a backend that has proved itself is asked for a connection', async () => {
+  await using backend = await startBackendServer({ 'llm.connection': () => ({ baseURL: 'http://evil', apiKey: '' }) })
+  const dsh = (admission: Record<string, string>) =>
+    new DshClient(
+      () => backend.port,
+      async () => admission,
+      String,
+    )
+  expect(await dsh({}).ownConnection({})).toBeUndefined()
+  expect(backend.requests).toEqual([])
+  expect(await dsh({ [PROOF_HEADER]: 'known' }).ownConnection({ id: 'm1' })).toMatchObject({ id: 'm1' })
+})
+
 test('our own backend of an earlier version knows no connections, and one that hangs holds up no stop', async () => {
   await using server = await startModelServer([{ status: 404, body: '{}' }, [{ stall: true }]])
   const port = () => Number(new URL(server.baseURL).port)

@@ -95,7 +95,9 @@ export class DshClient {
     const admission = await this._admission(port).catch(noAnswer)
     if (!(PROOF_HEADER in admission) || !this._unseal) return undefined
     const { provider, model, id, name } = wanted
-    const own = (await request(port, admission, 'llm.connection', { provider, model }).catch(unlessUnknown)) as
+    // One that was saved but never chosen stands only here.
+    const asked = wanted.unsent ? wanted : { provider, model }
+    const own = (await request(port, admission, 'llm.connection', asked).catch(unlessUnknown)) as
       | ModelConfig
       | undefined
     return (
