@@ -31,6 +31,8 @@ test.each([
   ['another name for the path and for the text', { file_path: ' c.txt ', text: 'x' }, 'c.txt', 'x'],
   ['an empty text', { path: 'empty.txt', content: '', data: 'no' }, 'empty.txt', ''],
   ['a script for PowerShell', { path: 'a.ps1', content: '"写"' }, 'a.ps1', '\ufeff"写"'],
+  ['a script in a fence', { path: 'a.py', content: '```python\nprint(1)\n```' }, 'a.py', 'print(1)'],
+  ['code in Markdown as it is', { path: 'a.md', content: '```js\nf()\n```' }, 'a.md', '```js\nf()\n```'],
   ['an object for a JSON file', { path: 'd.json', content: { a: [1] } }, 'd.json', '{\n  "a": [\n    1\n  ]\n}'],
 ])('save_file takes %s', async (_what, args, file, text) => {
   const answer = await save(args)
