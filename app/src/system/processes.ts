@@ -100,6 +100,14 @@ export function inQuotes(path: string, call: readonly string[], alone: readonly 
 export const PYTHON_MISSING =
   '这里需要 Python，但这台电脑上没有找到。请到 python.org 下载并安装 Python 3，装好后再试一次'
 
+export class PythonMissingError extends Error {
+  readonly code = 'ENOENT'
+
+  constructor(cause?: Error) {
+    super(PYTHON_MISSING, { cause })
+  }
+}
+
 const PYTHON = /(^|[\\/])python[\d.]*(\.exe)?$/i
 
 /** Windows has a stub in the place of a Python that isn't installed, which points to the Store and ends so. */
@@ -109,7 +117,7 @@ export const isMissingPython = (command: string, code: number | null): boolean =
 function startFailure(command: string, error: NodeJS.ErrnoException, cwd: string | undefined): Error {
   // A working folder that is gone gives the same error.
   const isMissing = error.code === 'ENOENT' && PYTHON.test(command) && (!cwd || existsSync(cwd))
-  return isMissing ? Object.assign(new Error(PYTHON_MISSING, { cause: error }), { code: error.code }) : error
+  return isMissing ? new PythonMissingError(error) : error
 }
 
 /** Cuts a piece out of a variable's text, which may be a quote: `%CMDCMDLINE:~-1%`. */
@@ -181,7 +189,7 @@ export function runProcess(command: string, args: readonly string[], options: Ru
     })
     child.once('exit', code => {
       release()
-      if (isMissingPython(command, code)) return reject(new Error(PYTHON_MISSING))
+      if (isMissingPython(command, code)) return reject(new PythonMissingError())
       let settled = false
       const settle = () => {
         if (settled) return

@@ -2,7 +2,7 @@
  * Which of the Python modules that a skill's scripts import are there on this machine.
  */
 import type { PythonDepsProbe } from '../../shared/skills'
-import { PYTHON_MISSING, runProcess } from '../../system/processes'
+import { PythonMissingError, runProcess } from '../../system/processes'
 import { findPython } from '../../system/python'
 
 const PROBE_TIMEOUT_MS = 15_000
@@ -72,7 +72,7 @@ export async function probePythonDeps(modules: string[]): Promise<PythonDepsProb
     },
     timeoutMs: PROBE_TIMEOUT_MS,
   }).catch((error: Error) => error)
-  if (run instanceof Error && run.message === PYTHON_MISSING) return failed(PYTHON_MISSING)
+  if (run instanceof PythonMissingError) return failed(run.message)
   if (run instanceof Error)
     return failed(`${wasStarted ? 'Python 不可用' : '无法启动 Python'}（${pythonPath}）：${run.message}`)
   if (run.code !== 0) {
