@@ -2,7 +2,7 @@
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { serve } from '../../../test/support/external'
-import { fixed, flowServices, links, setting, toolNode } from '../../../test/support/flows'
+import { fixed, flowServices, links, node, setting, toolNode } from '../../../test/support/flows'
 import { callTools, startModelServer } from '../../../test/support/model-server'
 import { startOwnBackend } from '../../../test/support/own-backend'
 import { taskRunner } from '../../../test/support/task-runner'
@@ -75,7 +75,10 @@ test('a flow stops before a call that lacks something, and at a refusal', async 
     runOnce([toolNode('c', ids.clear!, { inputs: [fixed('shelf', value)] })], [], { x: '' })
   expect((await clear('{{last.shelf}}')).error).toContain('缺少必填输入：shelf')
   for (const meant of ['', '{{x}}']) await clear(meant)
-  expect(arrived.slice(-3)).toEqual(['DELETE /orders?order=A-1', 'DELETE /stock', 'DELETE /stock'])
+  const each = toolNode('c', ids.clear!, { inputs: [fixed('shelf', '{{item}}')] })
+  const cleared = await runOnce([node('l', 'loop', { list: '["A",""]' }), each], links('l.body>c'))
+  expect(cleared.error).toContain('缺少必填输入：shelf')
+  expect(arrived.slice(-3)).toEqual(['DELETE /stock', 'DELETE /stock', 'DELETE /stock?shelf=A'])
 })
 
 test.each(['standalone', 'routed'])('an agent on a %s model reads the same', async road => {

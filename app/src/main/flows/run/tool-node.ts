@@ -8,9 +8,9 @@ import { reportedFailure, type ToolParam, type ToolRecord } from '../../../share
 import { errorText } from '../../../system/util'
 import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
-import { fillTpl, lookupPath, ownField, pickPath, wholeVar } from '../templates'
+import { fillTpl, headOf, lookupPath, namesIn, ownField, pickPath, wholeVar } from '../templates'
 import { noteFiles, ownFilesIn, storeFile } from './file-store'
-import { addStep, type Failure, fail, isTyped, keepValue, type Outcome, type RunState } from './state'
+import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
 
 export async function execTool(run: RunState, node: ToolNode): Promise<Failure | undefined> {
@@ -56,7 +56,7 @@ function valuesFor(run: RunState, node: ToolNode, tool: ToolRecord) {
         if ((declared.default ?? '') === '') missing.push(inputName || param)
         // Where it was to come from there may be nothing, which is no empty text.
       } else if (value !== null) params[param] = value
-    } else if (isEmpty && isDeletion(tool) && !isLeftEmpty(run, input, value)) missing.push(param)
+    } else if (isEmpty && isDeletion(tool) && !isLeftEmpty(run, input)) missing.push(param)
     else if (!isEmpty || !declared || !isLeftOutWhenEmpty(declared, tool)) params[param] = value ?? ''
   }
   return { params, missing }
@@ -65,9 +65,10 @@ function valuesFor(run: RunState, node: ToolNode, tool: ToolRecord) {
 /** Without the value that an earlier step was to find, many a service deletes all. */
 const isDeletion = ({ runtime, http }: ToolRecord): boolean => runtime === 'http' && http?.method === 'DELETE'
 
-/** By the user, who means it so. */
-const isLeftEmpty = (run: RunState, { from, value }: FlowParamBinding, found: unknown): boolean =>
-  from === 'input' || (found !== null && from !== 'node' && isTyped(run, value))
+/** By the user, who means it so. An empty item among others is an oversight. */
+const isLeftEmpty = ({ data }: RunState, { from, value }: FlowParamBinding): boolean =>
+  from === 'input' ||
+  (from !== 'node' && namesIn(value).every(name => ownField(data.inputs, headOf(name)) !== undefined))
 
 type CallFacts = Pick<FlowTraceStep, 'toolId' | 'toolName' | 'ms' | 'params' | 'result'>
 
