@@ -36,10 +36,13 @@ export interface ManagerDispatchRound {
   historyId: string
   /** The rounds that have taken a sub-goal and not reported yet. */
   awaited: Set<string>
+  /** Of those that have taken one. */
   teamCount: number
   reportedCount: number
   /** Names of the teams that have refused their sub-goal, or not ended it well. */
   unfinished: string[]
+  /** Some of them were never asked. */
+  hasRefusals?: boolean
   /** More teams may follow, so it can't be over yet. */
   isDispatching: boolean
   /** What still waits for its team doesn't begin. */

@@ -161,7 +161,8 @@ test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before', 'goes 
     ask.managerAuthorizeConfirms({ managerId })
     await endsAs('failed')
     expect(chat()).toMatch(/多Agent群「二」本轮已(失败|结束)|派发「二」失败：(该群已解散|该多Agent群不存在)/)
-    expect(chat()).toContain('本轮派发的 3 个多Agent群均已反馈，其中「二」未完成')
+    const [count, among] = fate.startsWith('is') || fate === 'fails' ? [3, '其中'] : [2, '']
+    expect(chat()).toContain(`本轮派发的 ${count} 个多Agent群均已反馈，${among}「二」未完成`)
   },
 )
 
@@ -268,7 +269,7 @@ test('each part of a goal reaches a team or is named, and a second goal waits fo
   await expect.poll(chat).toContain('本群正在执行上一项任务')
   ask.managerAuthorizeConfirms({ managerId: get().id })
   await expect.poll(() => get().history.map(({ status }) => status)).toEqual(['running', 'failed'])
-  expect(chat()).toContain('本轮派发的 1 个多Agent群均已反馈，其中「财务组」未完成')
+  expect(chat()).toContain('本轮派发的 1 个多Agent群均已反馈，「财务组」未完成')
   await cards(1)
   expect(teams.get(teamIds[0]!).round?.userText).toBe('写周报')
   ask.managerAuthorizeConfirms({ managerId: get().id })

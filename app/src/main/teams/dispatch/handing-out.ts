@@ -52,6 +52,8 @@ export async function handOut(context: TeamContext, groupId: string, split: Mana
   } else {
     manager('system', `已派发 ${dispatchedCount} 个多Agent群，各群完成后会在此反馈进展和交付文件。`)
     changeEntry(context, groupId, historyId, { plan, dispatchedCount, unfinished: [...round.unfinished] })
+    round.teamCount = dispatchedCount
+    round.hasRefusals = undone.length + dispatches.length > dispatchedCount
     round.isDispatching = false
     closeIfAllReported(context, round)
   }

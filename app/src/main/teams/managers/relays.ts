@@ -96,9 +96,9 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
 
 export function closeIfAllReported(context: TeamContext, dispatch: ManagerDispatchRound): void {
   if (dispatch.isDispatching || dispatch.awaited.size > 0 || !context.managerRounds.delete(dispatch)) return
-  const { groupId, teamCount, unfinished, historyId } = dispatch
+  const { groupId, teamCount, unfinished, historyId, hasRefusals } = dispatch
   const isDone = unfinished.length === 0
-  const verdict = isDone ? '总体目标已执行到位' : `其中${quotedNames(unfinished)}未完成`
+  const verdict = isDone ? '总体目标已执行到位' : `${hasRefusals ? '' : '其中'}${quotedNames(unfinished)}未完成`
   voicesOf(context, groupId).manager(
     'final',
     `本轮派发的 ${teamCount} 个多Agent群均已反馈，${verdict}（详见上方各群交付）。`,
