@@ -95,7 +95,9 @@ export async function changeDelivery(
   }
 }
 
-export const changesDocument = ({ makes }: TeamAssignment): boolean => makes !== 'remarks' && makes !== 'apart'
+/** The author of the contract may have nothing else to write. */
+export const changesDocument = ({ makes, contract, deliverables }: TeamAssignment): boolean =>
+  makes !== 'remarks' && makes !== 'apart' && !(contract && deliverables.length < 2)
 
 const isChangeable = (path: string): boolean => isDocx(path) || PLAIN.test(path)
 
@@ -111,8 +113,10 @@ const wishOf = ({ _modifyNote, userText }: TeamRound, { changes = ['全部'] }: 
 })
 
 const isSame = async (one: string, other: string): Promise<boolean> => {
+  // Large documents take a while to read.
+  if ((await statOf(one))?.size !== (await statOf(other))?.size) return false
   const [first, second] = [await fileFingerprint(one), await fileFingerprint(other)]
-  return first.size === second.size && first.hash === second.hash
+  return first.hash === second.hash
 }
 
 /** Where the changed document is to be, with the last one in it already. */

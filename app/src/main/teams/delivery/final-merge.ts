@@ -98,7 +98,7 @@ async function deliverChanged(
       return review(context, round, changed, { beside, texts, unfinished: unchanged })
     }
     const answers = works.flatMap(({ author, assignment }) =>
-      assignment.resultText.trim() ? `${author}：${truncate(assignment.resultText.trim(), 300)}` : [],
+      assignment.resultText.trim() ? `${author} 的回复：${truncate(assignment.resultText.trim(), 300)}` : [],
     )
     const reasons = [...unfinishedOf(context, round), ...notes.map(noteText), ...answers]
     return deliveryOf(round, changed, unchangedVerdict(changed.path, reasons), beside)

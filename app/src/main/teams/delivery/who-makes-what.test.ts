@@ -220,3 +220,17 @@ test('what was finished just before a kill is found, though its member only says
   const { finalFile } = await team.ended()
   expect(readFileSync(finalFile!, 'utf8')).toBe(`${markdownOf('甲')}\n乙写的正文\n`)
 })
+
+test('a change that begins with a new contract changes the book, and its author has no more to do', async () => {
+  const team = await withBook({ contractReview: json({ summary: '好' }) })
+  Object.assign(team.answers, {
+    plan: planOf('丙<甲', { memberFirst: { memberId: '甲', deliverable: '修改契约.txt' } }),
+    甲: saves('修改契约.txt', '只改单价'),
+    丙: saves('丙.md', markdownOf('丙').replace(BEFORE, AFTER)),
+  })
+  await team.say('单价更新为 4600')
+  await team.decide(true)
+  expect(await team.ended(2)).toMatchObject({ status: 'done', finalFile: team.book })
+  expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK))
+  expect(team.chat()).not.toContain('没有改动上一轮的交付文件')
+})

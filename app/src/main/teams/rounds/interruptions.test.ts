@@ -8,6 +8,7 @@ import { callTools, type Reply } from '../../../../test/support/model-server'
 import { type Asked, json, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { MISSING_DOCUMENT, MISSING_FOLDER } from '../../../shared/tasks'
+import type { RoundCheckpoint } from '../round'
 
 const GOAL = '写一份说明'
 const instructionOf = ({ request }: Asked): string => String(request.body.messages[0]!.content)
@@ -100,6 +101,29 @@ test('an interrupted round whose folder was renamed asks for it, and goes on the
   await team.say('把它改短一点', { movedTo: join(now, '终稿.md') })
   await team.ended(2)
   expect(team.askedOf('甲')[1]!.text).toContain(join(now, '终稿.md'))
+})
+
+test('a round that an earlier version has begun, with all files in one folder, goes on and ends', async () => {
+  const team = await teamAtWork({
+    plan: planOf('甲 乙'),
+    classify: json({ type: 'modify', instruction: '改短' }),
+    乙: ({ turn }) => (turn === 1 ? STALLS : saves('乙.md', `基坑开挖深度 ${turn === 0 ? 9.6 : 12} 米。`)),
+  })
+  const before = (await team.run(GOAL)).finalFile!
+  await team.say('乙那章改短')
+  await expect.poll(team.chat).toMatch(/成果汇报[\s\S]*成果汇报[\s\S]*成果汇报/)
+  await team.hasAsked('乙', 2)
+  const { deps, scope } = team.services().teams.context
+  await team.restart()
+  const name = `teamround:${scope}:${team.id}`
+  const { _earlierFile, prevHistory, ...stored } = deps.storeRead<RoundCheckpoint>(deps.secretProtector(), name, null!)
+  const assignments = stored.assignments.map(({ folder, found, ...assignment }) => assignment)
+  const old = { ...stored, assignments, prevHistory: { ...prevHistory, finalFile: '/moved' }, _prevFinalFile: before }
+  deps.storeWrite(deps.secretProtector(), name, old)
+  await team.restart()
+  await team.say('继续')
+  expect(await team.ended(2)).toMatchObject({ status: 'done', finalFile: before })
+  expect(readFileSync(before, 'utf8')).toBe('甲写的正文\n\n基坑开挖深度 12 米。\n')
 })
 
 test('what is gone is done again when the user begins anew', async () => {
