@@ -4,6 +4,7 @@
  * project manager then only reviews.
  */
 import { basename, join } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
 import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import { holdsAllOf } from '../../documents/revision/shared-lines'
@@ -100,8 +101,8 @@ async function deliverChanged(
     const answers = works.flatMap(({ author, assignment }) =>
       assignment.resultText.trim() ? `${author} 的回复：${truncate(assignment.resultText.trim(), 300)}` : [],
     )
-    const reasons = [...unfinishedOf(context, round), ...notes.map(noteText), ...answers]
-    return deliveryOf(round, changed, unchangedVerdict(changed.path, reasons), beside)
+    const verdict = unchangedVerdict(changed.path, [...unfinishedOf(context, round), ...answers])
+    return deliveryOf(round, changed, withNotes(verdict, notes), beside)
   })
 }
 
@@ -162,12 +163,11 @@ async function review(
 ): Promise<FinalDelivery> {
   const share = Math.floor(REVIEWED_CHARS / Math.max(1, texts.length))
   const notes = document.notes ?? []
-  const doubts = [...unfinished, ...notes.filter(({ kind }) => kind !== 'stayed').map(noteText)]
   const body = finalReviewRequest({
     goal: round.userText,
     path: document.path,
     text: texts.map(chapter => truncate(chapter.text, share)).join('\n\n'),
-    unfinished: [...unfinishedOf(context, round), ...doubts],
+    unfinished: [...unfinishedOf(context, round), ...unfinished, ...notes.map(noteText)],
     isAdopted,
   })
   const reply = await pmTask(context, round, { purpose: '最终复核', body }).catch(error => {
@@ -175,11 +175,16 @@ async function review(
   })
   const said = reviewIn(reply?.text)
   if (!isAdopted) appendMemory(context, round, textsIn(said?.memory))
-  const verdict = verdictOf(context, round, said, document, { doubts })
-  // Nobody has wanted it gone, so nothing is missing.
-  const stayed = notes.filter(({ kind }) => kind === 'stayed').map(note => `\n\n${noteText(note)}`)
-  return deliveryOf(round, document, { ...verdict, text: verdict.text + stayed.join('') }, beside)
+  // What nobody has wanted gone isn't missing.
+  const isDoubtful = notes.some(({ kind }) => kind !== 'stayed')
+  const verdict = verdictOf(context, round, said, document, { unfinished, isDoubtful })
+  return deliveryOf(round, document, withNotes(verdict, notes), beside)
 }
+
+const withNotes = ({ ok, text }: Verdict, notes: readonly StepNote[]): Verdict => ({
+  ok,
+  text: [text, ...notes.map(noteText)].join('\n\n'),
+})
 
 async function merge(context: TeamContext, round: TeamRound, work: TeamWork): Promise<FinalDelivery> {
   const { chapters } = work
@@ -238,15 +243,20 @@ function verdictOf(
   round: TeamRound,
   said: JsonObject | null,
   document: Partial<WrittenDocument> | undefined,
-  { reply = '', doubts = [] }: { reply?: string; doubts?: readonly string[] } = {},
+  {
+    reply = '',
+    unfinished = [],
+    isDoubtful = false,
+  }: { reply?: string; unfinished?: readonly string[]; isDoubtful?: boolean } = {},
 ): Verdict {
   return reviewText({
     review: said,
     reply,
     path: document?.path,
+    isDoubtful,
     unfinished: [
       ...unfinishedOf(context, round, ['failed', 'skipped']),
-      ...doubts,
+      ...unfinished,
       ...(document?.isTextOnly ? ['最终文档里没有图片，图片请见各成员的文件'] : []),
     ],
   })

@@ -32,12 +32,14 @@ interface Reviewed {
   path: string | undefined
   /** Members that have failed or were passed over. */
   unfinished: readonly string[]
+  /** Not everything that was asked for is in the document. */
+  isDoubtful?: boolean
 }
 
 /** A review can't call complete what isn't. One that is missing or silent says nothing against a document that is there. */
-export function reviewText({ review, reply, path, unfinished }: Reviewed): Verdict {
+export function reviewText({ review, reply, path, unfinished, isDoubtful }: Reviewed): Verdict {
   const said = inWords(review?.verdict)
-  const best = unfinished.length > 0 ? 'partial' : 'delivered'
+  const best = unfinished.length > 0 || isDoubtful ? 'partial' : 'delivered'
   const verdict = said === 'failed' || said === 'partial' ? said : best
   const whereabouts = path && `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
   const whole = verdict === 'delivered' ? '✅ 总体任务完成。' : ''

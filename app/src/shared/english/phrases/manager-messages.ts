@@ -134,6 +134,10 @@ export const managerMessages: MessageForms = {
       '本轮派发的 {n} 个多Agent群均已反馈，其中{names}未完成（详见上方各群交付）。',
       "Every team has reported back ({1} in all), but {2} didn't finish. Their reports are above.",
     ],
+    [
+      '本轮派发的 {n} 个多Agent群均已反馈，{names}未完成（详见上方各群交付）。',
+      "Every team that was asked has reported back ({1} in all), but the work of {2} isn't done. The reports are above.",
+    ],
   ],
   error: [
     ['消息「{text}」没有处理：{why}', 'Your message "{1}" was not taken: {2}'],

@@ -38,6 +38,11 @@ export const roundEndings: MessageForms = {
     ['以下文件未并入整体文档，请单独查看：{names}', 'These files are not part of the document: {1}'],
     ['{n}. {name} 没有交出文件：{names}', "{1}. {2} hasn't delivered these files: {3}"],
     [
+      '{n}. {name} 的成果没有改动上一轮的交付文件',
+      "{1}. What {2} has made changes nothing in the last round's final file",
+    ],
+    ['{n}. {name} 的回复：{text}', '{1}. {2} answered: {3}'],
+    [
       '{n}. 最终文档里没有图片，图片请见各成员的文件',
       "{1}. The final file has no pictures. They are in the members' files.",
     ],
