@@ -53,7 +53,6 @@ export const chat: Phrases = [
   ['任务已提交（单Agent：', 'Task sent (agent: '],
   ['任务已提交（多Agent串行）', 'Task sent (agents in sequence)'],
   ['任务已提交（多Agent编排', 'Task sent (workflow'],
-  ['），等待后台执行…', '), waiting for the backend…'],
   ['），等待执行…', '), waiting…'],
   ['｜模型 ', ' | model: '],
   ['【独立直连】', ' [direct]'],

@@ -42,7 +42,6 @@ export const desktop: Phrases = [
 
   ['启动失败', 'Start failed'],
   ['Oltrane 无法启动', 'Oltrane cannot start'],
-  ['无法确认数据目录是否正在使用：', 'It is not clear whether the data folder is in use: '],
   ['无法打开界面（', 'The page cannot be opened ('],
   ['窗口已经关闭', 'The window is closed'],
   ['密钥文件已损坏：', 'The key file is damaged: '],

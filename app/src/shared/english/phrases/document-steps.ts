@@ -20,10 +20,6 @@ export const documentSteps: Phrases = [
   ['【第一步主载体生成失败（重要）】本步没有检测到内容草稿文件（', 'The first step has written no draft ('],
   [' 等），也没有生成真正的 Word 主载体。', ') and no Word file.'],
   [
-    '原因：第 1 步模型又被旧说法带偏去“编写 python-docx 脚本生成 docx”，结果脚本报错/缩进错误反复重试而失败（这正是你之前遇到的问题）。',
-    'The model may have tried to make the document with a script of its own.',
-  ],
-  [
     '处理办法：点「🔄 续接修改」，在任务描述中注明：请用 save_file 把完整正文以 Markdown 格式写入草稿文件（插图位置单独一行写：在此插入图片：<说明>），docx 由软件自动生成——不要运行任何 python 脚本。',
     'Continue the task, and tell it to write the whole text into the draft as Markdown with save_file, without any script.',
   ],

@@ -308,7 +308,6 @@ export const failures: Phrases = [
     '. Either too much was asked for at once, or the provider is slow. What was done is kept. Press "🔄 Continue" to go on, or split the task into smaller ones.',
   ],
 
-  ['接口返回的不是模型回答', 'This is not the answer of a model'],
   ['本步没有可用的工具，任务无法执行', 'This step has no tool to work with, so the task cannot run'],
   [
     '。请到「其他接口 → 插件连接接口（MCP）」用「🔍 测试连接」确认服务可用（HTTP 地址只填 URL，不要带 POST），再重新运行任务。',

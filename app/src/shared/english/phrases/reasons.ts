@@ -39,7 +39,6 @@ export const reasons: Forms = [
   ],
   ['因单次输出达到长度上限被截断', 'The answer was cut off at its length limit'],
   ['因输出被模型/后台终止', 'The model or the backend ended the answer'],
-  ['因会话被后台终止', 'The backend ended the session'],
   ['因模型接口长时间无响应', 'The model was silent for too long'],
   ['因网络/连接中断', 'The connection broke'],
   ['因平台后台中断', 'The backend was interrupted'],

@@ -114,16 +114,8 @@ const resuming: Forms = [
     '(These attachments were too long to be given to the model at once. See whether the result covers them whole: {1})',
   ],
   [
-    '（说明：本步改动了用户改过的文件，改动前的版本在：{names}）',
-    '(This step has changed files that you had edited. Their earlier versions are kept here: {1})',
-  ],
-  [
     '（说明：有文件可能少了原有的内容，改动前的版本在：{names}）',
     '(Some files may have lost something that they had. Their earlier versions are kept here: {1})',
-  ],
-  [
-    '（说明：{name} 的新版本没有写完，文件正被占用，未能恢复；改动前的版本在：{name}）',
-    '(The new version of {1} was not finished, and another program holds the file, so the earlier one could not be put back. It is kept here: {2})',
   ],
   [
     '（说明：本步写出的改动已写入 {name}，其余内容保持原样）',
