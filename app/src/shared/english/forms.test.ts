@@ -1,4 +1,6 @@
+import { runInThisContext } from 'node:vm'
 import { afterEach, expect, test } from 'vitest'
+import { PATIENCE_MS } from '../../../test/support/patience.mts'
 import type { MessageKind } from '../teams'
 import { translateMessage, translateRemarks, translateTeamCall } from './forms'
 import { managerMessages } from './phrases/manager-messages'
@@ -67,4 +69,12 @@ test.each([
   expect(translateTeamCall(title)).toBe(title)
   setLang('en')
   expect(translateTeamCall(title)).toBe(english)
+})
+
+test('a line that repeats the words of a form holds nobody up', () => {
+  const line = `调用外部 MCP 插件「甲」的工具 乙${'」的工具 甲（'.repeat(20_000)}`
+  setLang('en')
+  const isTranslated = () => translateRemarks(line).startsWith('Calls the tool 乙')
+  Object.assign(globalThis, { isTranslated })
+  expect(runInThisContext('isTranslated()', { timeout: PATIENCE_MS })).toBe(true)
 })

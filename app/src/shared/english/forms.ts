@@ -75,9 +75,7 @@ const matchers = new Map<Form, Matcher>()
 function matcherOf(form: Form): Matcher {
   if (!matchers.has(form)) {
     const parts = form[0].split(/\{(\w+)\}/)
-    const source = parts.map((part, index) =>
-      index % 2 ? `(${HOLES[part]![0]})` : part.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'),
-    )
+    const source = parts.map((part, index) => (index % 2 ? `(${holeAt(parts, index)})` : literally(part)))
     matchers.set(form, {
       mark: parts.filter((_, index) => index % 2 === 0).sort((one, other) => other.length - one.length)[0]!,
       pattern: new RegExp(`${source.join('')}$`, 'my'),
@@ -86,6 +84,24 @@ function matcherOf(form: Form): Matcher {
     })
   }
   return matchers.get(form)!
+}
+
+const literally = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+
+/**
+ * A hole that takes as little as will do ends where the next words of its form begin, and is never tried again with more:
+ * a line that repeats these words would keep the window busy for minutes.
+ */
+function holeAt(parts: readonly string[], place: number): string {
+  const [pattern] = HOLES[parts[place]!]!
+  return pattern.endsWith('*?') ? `(?:(?!${wordsBehind(parts, place)})${pattern.slice(0, -2)})*?` : pattern
+}
+
+/** Up to the next hole for somebody's words, or the end of the line. */
+function wordsBehind(parts: readonly string[], place: number): string {
+  const next = parts.findIndex((part, index) => index > place && index % 2 === 1 && part !== 'n')
+  const words = parts.slice(place + 1, next < 0 ? undefined : next)
+  return words.map((part, index) => (index % 2 ? HOLES.n![0] : literally(part))).join('') + (next < 0 ? '$' : '')
 }
 
 function byForms(text: string, forms: Forms = []): string {

@@ -12,10 +12,13 @@ const ARTICLE_WEIGHT = 5
 const LONGEST_QUESTION = 100
 const MOST_SENTENCES = 100
 const SENTENCES_ASKED = 3
+/** Of a long text, what sounds like a question counts for more. One that isn't recognised counts like any sentence. */
 const QUESTION = /[？?]|吗|什么|多少|哪|如何|怎|是否|谁|何时|请(?:问|教|告|说明)|想(?:问|知道|了解)/
 const QUESTION_WEIGHT = 6
 /** More of them are another matter. */
 const REQUESTS_BEFORE = 4
+/** Of two machines the one that was spoken of last is meant, however much the request before says of the other. */
+const EARLIER_COUNTS_LESS = 4
 /** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
 const ENTRIES_IN_A_TURN = 200_000
 
@@ -60,20 +63,26 @@ export async function contextScores(
   const scorer = new Scorer(all)
   const sums = all.map(({ lengths }) => new Float64Array(lengths.length))
   let weight = 1
-  let highest = 0
   for (const text of before.slice(0, REQUESTS_BEFORE)) {
-    const { scores, most } = await scorer.score(text)
+    const { scores } = await scorer.score(text)
+    const share = weight / (highestOf(scores) || 1)
     for (const [base, own] of scores.entries()) {
-      for (let chunk = 0; chunk < own.length; chunk++) {
-        sums[base]![chunk]! += (own[chunk]! * weight) / most
-        highest = Math.max(highest, sums[base]![chunk]!)
-      }
+      for (let chunk = 0; chunk < own.length; chunk++) sums[base]![chunk]! += own[chunk]! * share
     }
-    weight /= 2
+    weight /= EARLIER_COUNTS_LESS
   }
+  const highest = highestOf(sums)
   if (highest === 0) return undefined
   for (const own of sums) for (let chunk = 0; chunk < own.length; chunk++) own[chunk]! /= highest
   return sums
+}
+
+export function highestOf(lists: readonly Float64Array[]): number {
+  let highest = 0
+  for (const list of lists) {
+    for (let place = 0; place < list.length; place++) if (list[place]! > highest) highest = list[place]!
+  }
+  return highest
 }
 
 function sentencesOf(query: string): string[] {

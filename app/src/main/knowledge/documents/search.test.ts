@@ -118,16 +118,20 @@ test('in a letter, the machine that it is about counts for each of its sentences
   const rules = (size: number) => `供电为三相电，空气开关不小于 ${size} 安。\n## 皮带\n皮带的张紧力为 ${size} 牛。`
   const manuals = machines.map((name, place) => [`${name}.md`, `# ${name}\n## 电源\n${rules(place + 11)}`])
   const office = '客户来信写明厂房搬迁的，由行政部联系电工，随信附上配电图。'
-  const { start } = await documentBase({ ...Object.fromEntries(manuals), '制度.md': office })
+  const { start, endpoint } = await documentBase({ ...Object.fromEntries(manuals), '制度.md': office })
+  // Whatever is asked, the vectors find the first manual nearest.
+  const meaningOf = (text: string) => unitVectorOf(/不小于 1[2-7] 安/.test(text) ? '远' : '近')
+  endpoint.script = (items, texts) => items.map((item, at) => ({ ...item, embedding: [...meaningOf(texts[at]!)] }))
   const kb = start()
-  kb.setVectorEnabled(false)
+  await kb.restoreOrBuild()
+  await vectorsAre('ready', kb)
   const letter = (name: string) =>
-    `您好！我们厂三年前买了一台 ${name}，一直很好用，感谢贵公司的支持。下个月厂房要搬迁，电工正在画配电图，催得很急。\n` +
+    `您好！我们厂三年前买了一台 ${name}，一直很好用，感谢贵公司的支持。皮带的张紧力上周刚调过，皮带很好，张紧力正常。下个月厂房要搬迁，电工正在画配电图，催得很急。\n` +
     '请问需要多大的空气开关？\n如果能随信附上图纸就更好了，我们会转交给行政部。盼复，祝工作顺利！王建国，电话 0512-6688 2301'
   for (const [place, name] of machines.entries()) {
     for (const written of [name, name.replace('-', ''), name.replace('-', ' ').toLowerCase()]) {
-      const texts = (await kb.searchMany(letter(written), IDS, 3)).map(({ text }) => text)
-      expect(texts, written).toContainEqual(expect.stringContaining(`空气开关不小于 ${place + 11} 安`))
+      const [first] = await kb.searchMany(letter(written), IDS, 1)
+      expect(first!.text, written).toContain(`空气开关不小于 ${place + 11} 安`)
     }
   }
 })
@@ -144,7 +148,8 @@ test('a remote service answers in place of the index, unless it fails', async ()
   kb.setVectorEnabled(false)
   expect(await kb.searchMany('塔吊', ['other'])).toEqual([])
   expect(await kb.searchPreviewMany('a&b', IDS)).toMatchObject([{ file: '远.md', score: 9, kbName: '默认知识库' }])
-  expect(asked).toEqual(['/search?q=a%26b&topK=5'])
+  await kb.search('保修', IDS, 1, ['塔吊', '水泥'])
+  expect(asked).toEqual(['/search?q=a%26b&topK=5', `/search?q=${encodeURIComponent('塔吊 保修')}&topK=1`])
   answer = [200, JSON.stringify([{ headingPath: '总则', parent: {} }, { parent: { path: '甲', text: 1 } }])]
   expect(await kb.searchMany('塔吊', IDS)).toMatchObject([
     { text: '', headingPath: ['总则'], parent: null },
@@ -200,6 +205,9 @@ test('a question that names no machine is meant of the one that was asked about 
   for (const name of machines) {
     expect(await first('保修期多长？', `${name} 滤芯怎么换？`)).toEqual([`${name} 保修`])
     expect(await first('保修期多长？', '滤芯呢？', `${name} 好用吗？`)).toEqual([`${name} 保修`])
+    for (const other of machines.filter(each => each !== name)) {
+      expect(await first('保修期多长？', `${name} 滤芯怎么换？`, `${other} 滤芯怎么换？`)).toEqual([`${name} 保修`])
+    }
     expect(await first('那 KM-320 的滤芯呢？', `${name} 滤芯怎么换？`)).toEqual([expect.stringMatching(/^KM-320 /)])
   }
 })

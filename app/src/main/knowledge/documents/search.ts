@@ -5,7 +5,7 @@ import type { KbHit } from '../../../shared/knowledge/documents'
 import type { KbIndex } from './indexing/index-data'
 import { sizeOf, textAt } from './indexing/text-table'
 import type { KbVectors } from './indexing/vectors'
-import { contextScores, keywordScores } from './keywords'
+import { contextScores, highestOf, keywordScores } from './keywords'
 
 const WEIGHTS = { vectors: 0.7, keywords: 0.3 }
 const WEIGHTS_BY_NUMBER = { vectors: 0.3, keywords: 0.7 }
@@ -145,14 +145,6 @@ const rounded = (score: number) => Number(score.toFixed(4))
 
 const vectorPart = (cosine: number) =>
   cosine > MIN_VEC_SCORE ? Math.min(1, (cosine - MIN_VEC_SCORE) / (1 - MIN_VEC_SCORE)) : 0
-
-function highestOf(lists: readonly Float64Array[]): number {
-  let highest = 0
-  for (const list of lists) {
-    for (let place = 0; place < list.length; place++) if (list[place]! > highest) highest = list[place]!
-  }
-  return highest
-}
 
 /** How near each text is to whatever is nearest to it. Nothing without vectors of the same length. */
 async function cosinesOf(

@@ -58,7 +58,7 @@ export interface Reply {
 
 type Item = Record<string, unknown>
 
-/** "没有可抽取的内容" is an answer too, but "我无法处理该请求" is a refusal. */
+/** "没有可抽取的内容" is an answer too, but "我无法处理该请求" is a refusal. In doubt the model is asked again. */
 const SAYS_NOTHING =
   /没有(?!权限|能力|办法)|未[能找发提包]|不[含包存]|无(?:可|相关|符合|法[^，。]{0,12}(?:[提抽]取|找到|发现|识别))|暂无|\bno(?:ne|thing)?\b/i
 

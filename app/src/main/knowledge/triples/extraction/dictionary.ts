@@ -23,6 +23,10 @@ const LIMITS: [RegExp, string][] = [
   [new RegExp(`不${MAY}(?:小于|低于|少于|短于|早于)|至少|最少|最低限值`), '最小限值'],
 ]
 
+/**
+ * Without its "not", a rule says the opposite. In doubt a relation counts as denied: then it stays in the sentence's own
+ * words, and whoever reviews it sees both.
+ */
 const DENIAL =
   /[不非未无没勿免禁拒缺]|除外|除了|排除|解除|例外|违反|违背|取消|撤销|终止|中止|停止|废止|作废|失效|失去|丧失/
 /** Words that deny nothing, though they look like it. */
