@@ -3,6 +3,7 @@
  * them, and large ones one after the other, or the machine's memory would end.
  */
 import { stat } from 'node:fs/promises'
+import { versionOf } from '../../system/file-version'
 import { isTooLarge } from './too-large'
 
 const LARGE_BYTES = 1024 * 1024
@@ -19,9 +20,9 @@ let lastLarge: Promise<unknown> = Promise.resolve()
 
 /** `what` names the kind of text. A file that has changed is read anew; one that was too large, only then. */
 export async function readShared<Answer>(what: string, path: string, read: () => Promise<Answer>): Promise<Answer> {
-  const { size, mtimeMs } = await stat(path)
-  const key = [what, path, size, mtimeMs].join('|')
-  const reading = readings.get(key) ?? { answer: size < LARGE_BYTES ? read() : afterOtherLarge(read) }
+  const found = await stat(path)
+  const key = [what, path, versionOf(found)].join('|')
+  const reading = readings.get(key) ?? { answer: found.size < LARGE_BYTES ? read() : afterOtherLarge(read) }
   readings.set(key, reading)
   try {
     const answer = await reading.answer

@@ -1,4 +1,5 @@
 /** The text of main documents and what somebody has marked in them by hand. */
+import { versionOf } from '../../system/file-version'
 import { statOf } from '../../system/lenient-files'
 import { errorText } from '../../system/util'
 import { readMarkedText } from './document-text'
@@ -19,7 +20,7 @@ export class WordMarks {
   async of(path: string): Promise<DocxAnnotations | undefined> {
     const state = /\.docx$/i.test(path) ? await statOf(path) : undefined
     if (!state || state.size <= 2 || state.size > MAX_DOCUMENT_BYTES) return undefined
-    const key = `${path}|${state.size}|${state.mtimeMs}`
+    const key = `${path}|${versionOf(state)}`
     const reading = this._read.get(key) ?? read(path)
     this._read.set(key, reading)
     // One that Word holds open can be read as soon as it is closed.

@@ -16,6 +16,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, dirname, join, parse, resolve } from 'node:path'
+import { versionOf } from '../../system/file-version'
 import { nameKey } from '../../system/paths'
 import { insist } from '../../system/patient-reading'
 import { refuseSilent } from '../../system/silent-disks'
@@ -54,7 +55,7 @@ const skillsIn = (dir: string, enabled: boolean): FoundSkill[] =>
 function stampOf(file: string): string | undefined {
   try {
     const status = statSync(file, { throwIfNoEntry: false })
-    return status?.isFile() ? `${status.mtimeMs} ${status.size}` : undefined
+    return status?.isFile() ? versionOf(status) : undefined
   } catch {
     return ''
   }

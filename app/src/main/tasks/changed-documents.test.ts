@@ -139,3 +139,22 @@ test('"只保留第八章" removes the rest', async () => {
   })
   expect(readFileSync(join(projectDir, 'a.md'), 'utf8')).toBe('# 第八章 进度\n\n工期六十天。\n')
 })
+
+test('what a step tells of its files is true of data, and of what the task itself has made', async () => {
+  const text = '# 报告\n\n## 第七章 安全\n\n旧的安全措施。\n\n## 第八章 进度\n\n工期六十天。\n'
+  const replies: Reply[] = [
+    callTools(['save_file', { path: '报告.md', content: text }], ['save_file', { path: 'plan.json', content: '[1]' }]),
+    ['好'],
+    callTools(['save_file', { path: 'plan.json', content: '[1, 2]' }]),
+    ['已修改并保存 plan.json'],
+    ['## 第八章 进度\n\n工期五十天。'],
+  ]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const data = await finish({ message: '数据加上 2', skillIds: ['写作'], continueTaskId: id })
+  expect(data.finalText).toBe('已修改并保存 plan.json')
+  const answered = await finish({ message: '工期改成五十天', continueTaskId: id })
+  const told = `（说明：本步写出的改动已写入 ${join(projectDir, '报告.md')}，其余内容保持原样）`
+  expect(answered.finalText).toBe(`## 第八章 进度\n\n工期五十天。\n\n${told}`)
+})

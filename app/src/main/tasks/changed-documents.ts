@@ -9,6 +9,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import type { StepNote } from '../../shared/tasks'
+import { isSameVersion } from '../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../system/paths'
 import { decodeText } from '../../system/util'
 import { replaceFileLater, writeWholeFile } from '../../system/whole-files'
@@ -16,8 +17,7 @@ import { changeText, changeWordFile } from '../documents/changed-document'
 import { forExcel, isCsv } from '../documents/csv-file'
 import { draftPath } from '../documents/draft-path'
 import { type Changed, hasAskedPassages, wantsChange } from '../documents/revision'
-import { earlierFiles, isResultFile } from './earlier-files'
-import type { FoundFile } from './folder-walk'
+import { earlierFiles, filesToKeep, isResultFile } from './earlier-files'
 import { cutSaves } from './kept-files'
 import type { KeptFile, LiveStep } from './records'
 import { type Round, wishOf } from './round'
@@ -28,8 +28,7 @@ import { isDocx } from './word-files'
 type Outcome = Omit<Changed, 'content'>
 
 /** What a text can change. */
-const CHANGEABLE = /\.(?:docx|md|markdown|txt|csv)$/i
-const ANY_RESULT = /\.(?:docx?|md|markdown|txt|csv|xlsx?|xlsm|pptx?)$/i
+const isChangeable = (path: string): boolean => /\.(?:docx|md|markdown|txt|csv)$/i.test(path)
 /** An answer about a document has less of it than a version has. */
 const KNOWN = 0.5
 
@@ -49,7 +48,7 @@ async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNo
   const saved = new Set((step.savedFiles ?? []).map(path => pathKey(path)).filter(key => !cut.has(key)))
   const notes: StepNote[] = []
   for (const file of round.kept.files) {
-    if (!CHANGEABLE.test(file.path)) continue
+    if (!isChangeable(file.path)) continue
     const written = saved.has(pathKey(file.path)) ? file.path : twinOf(round, file, saved)
     const outcome = written && (await changeBySaved(file, written, wishOf(round)))
     if (outcome) notes.push(...notesOn(written, outcome))
@@ -115,9 +114,10 @@ async function workInAnswer(round: Round, step: LiveStep): Promise<StepNote[]> {
   const answer = answerOf(step)
   const isPairs = hasAskedPassages(answer)
   if (task.teamId || (!isPairs && !wantsChange(wishOf(round)))) return []
+  const known = await filesToKeep(round, round.before)
   const unchanged: StepNote[][] = []
   for (const path of changeableFiles(round)) {
-    await kept.keep([{ path, origin: 'given' }])
+    await kept.keep([known.find(file => samePath(file.path, path)) ?? { path, origin: 'earlier' }])
     const outcome = await changeByAnswer(path, answer, wishOf(round), isPairs)
     if (!outcome) continue
     const notes = notesOn(path, outcome)
@@ -129,10 +129,10 @@ async function workInAnswer(round: Round, step: LiveStep): Promise<StepNote[]> {
 }
 
 /** Those that a step without tools can change by its answer. */
-export function changeableFiles({ task, before }: Pick<Round, 'task' | 'before'>, kinds = CHANGEABLE): string[] {
+export function changeableFiles({ task, before }: Pick<Round, 'task' | 'before'>, isMeant = isChangeable): string[] {
   const { mainFile, attachments } = task
   const paths = [mainFile?.path ?? '', ...attachments.map(({ path }) => path), ...earlierFiles(task, before)]
-  const files = paths.filter(path => path && kinds.test(path) && existsSync(path))
+  const files = paths.filter(path => path && isMeant(path) && existsSync(path))
   return files.filter((path, index) => files.findIndex(other => samePath(other, path)) === index)
 }
 
@@ -167,14 +167,12 @@ const CLAIM =
   /(?:已|都)[^。；\n]{0,40}?(?:修改|更新|改[好为成完]|替换|删除|删去|补充|添加|加[入上]|调整|写入|保存)|(?:修改|更新|替换|调整|保存)(?:完成|完毕|好了)|\b(?:updated|changed|modified|saved|replaced|edited|revised)\b/i
 const A_FILE = /文件|文档|原文|保存|写入|覆盖|\.\w{2,5}\b|\b(?:file|document|saved?)\b/i
 
-async function hasChangedFiles({ outDir, before, kept }: Round): Promise<boolean> {
+async function hasChangedFiles({ outDir, before, kept }: Round, isMeant = isResultFile): Promise<boolean> {
   const same = await kept.unchanged()
   if (kept.files.some(({ path }) => !same.includes(path))) return true
-  const isAsBefore = ({ path, size, mtimeMs }: FoundFile) => {
-    const known = before.get(pathKey(path))
-    return known?.size === size && known.mtimeMs === mtimeMs
-  }
-  return [...(await snapshotDir(outDir)).values()].some(file => isResultFile(file.path) && !isAsBefore(file))
+  return [...(await snapshotDir(outDir))].some(
+    ([key, file]) => isMeant(file.path) && !isSameVersion(before.get(key), file),
+  )
 }
 
 /** "已修改并保存" is held against the files that the step had at hand. Only when none was changed or made is it untrue. */
@@ -182,9 +180,11 @@ async function unchangedNotes(round: Round, step: LiveStep): Promise<StepNote[]>
   const claims = answerOf(step)
     .split(/[。！!\n]/)
     .filter(sentence => CLAIM.test(sentence) && A_FILE.test(sentence))
-  const atHand = changeableFiles(round, ANY_RESULT)
+  const atHand = changeableFiles(round, isResultFile)
   if (claims.length === 0 || atHand.length === 0) return []
-  if (await hasChangedFiles(round)) return []
-  const named = atHand.filter(path => claims.some(claim => claim.includes(basename(path))))
+  const isNamed = (path: string) => claims.some(claim => claim.includes(basename(path)))
+  // A script of its own is no result, unless it is what the answer speaks of.
+  if (await hasChangedFiles(round, path => isResultFile(path) || isNamed(path))) return []
+  const named = atHand.filter(isNamed)
   return [{ kind: 'unchanged', paths: named.length > 0 ? named : atHand }]
 }

@@ -1,6 +1,7 @@
 /** The files that a round finds: those that the user gave, and what the rounds before it have made. */
 import type { RoundArtifact, StepEvent } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { isSameVersion } from '../../system/file-version'
 import { namesIn } from '../../system/lenient-files'
 import { isBelow, pathKey, samePath } from '../../system/paths'
 import { silenceOf } from '../../system/silent-disks'
@@ -71,9 +72,6 @@ export function missingResults(
     return { path, nowAt: strangers.find(file => isSameVersion({ size, mtimeMs }, file))?.path ?? '' }
   })
 }
-
-const isSameVersion = ({ size, mtimeMs = 0 }: Partial<FoundFile>, file: FoundFile): boolean =>
-  size === file.size && Math.round(mtimeMs) === Math.round(file.mtimeMs)
 
 /** Before a step, with what is in its folder `now`. */
 export async function filesToKeep(

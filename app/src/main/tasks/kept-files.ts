@@ -10,6 +10,7 @@ import { access, copyFile, link, mkdir, open, rm, rmdir, utimes } from 'node:fs/
 import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { versionAt, versionOf } from '../../system/file-version'
 import { freeFilePath, takeFreeFilePath } from '../../system/free-names'
 import { statOf } from '../../system/lenient-files'
 import { pathKey, samePath } from '../../system/paths'
@@ -92,7 +93,7 @@ export class KeptFiles {
         }
       }
       this._kept.delete(pathKey(path))
-      this._left.set(pathKey(path), (await stateOf(path))?.state ?? '')
+      this._left.set(pathKey(path), await versionAt(path))
     }
     const noteOn = (kind: keyof typeof copies): StepNote[] =>
       copies[kind].length > 0 ? [{ kind, paths: copies[kind] }] : []
@@ -195,7 +196,7 @@ export class KeptFiles {
     if (now) return lossOf(copy, path, wish)
     // It may only have got another name.
     const files = await walkFiles(this._folder, { maxDepth: MOVED_DEPTH, skip: [], followLinks: false })
-    return files.some(file => stateText(file) === state) ? 'nothing' : 'more'
+    return files.some(file => versionOf(file) === state) ? 'nothing' : 'more'
   }
 
   private async _forget(file: KeptFile): Promise<void> {
@@ -211,11 +212,9 @@ interface FileState {
   mtimeMs: number
 }
 
-const stateText = ({ size, mtimeMs }: Omit<FileState, 'state'>): string => `${size}|${Math.round(mtimeMs)}`
-
 async function stateOf(path: string): Promise<FileState | undefined> {
   const found = await statOf(path)
-  return found?.isFile() ? { state: stateText(found), size: found.size, mtimeMs: found.mtimeMs } : undefined
+  return found?.isFile() ? { state: versionOf(found), size: found.size, mtimeMs: found.mtimeMs } : undefined
 }
 
 /** What can't be written needs no copy. */

@@ -4,6 +4,7 @@
  */
 import { basename } from 'node:path'
 import type { RoundArtifact } from '../../shared/tasks'
+import { isSameVersion } from '../../system/file-version'
 import { pathKey } from '../../system/paths'
 import { type FoundFile, walkFiles } from './folder-walk'
 
@@ -51,7 +52,7 @@ async function allChanged(
   before: FolderSnapshot,
   owner?: ArtifactOwner,
 ): Promise<RoundArtifact[]> {
-  const changed = [...(await snapshotDir(folder))].filter(([key, file]) => !isSame(before.get(key), file))
+  const changed = [...(await snapshotDir(folder))].filter(([key, file]) => !isSameVersion(before.get(key), file))
   const own = owner ? changed.filter(([key]) => claimArtifact(claims, key, owner)) : changed
   return own
     .map(
@@ -63,9 +64,6 @@ async function allChanged(
     )
     .sort((a, b) => b.mtimeMs - a.mtimeMs)
 }
-
-const isSame = (before: FoundFile | undefined, after: FoundFile): boolean =>
-  before?.size === after.size && Math.round(before.mtimeMs) === Math.round(after.mtimeMs)
 
 /** Answers whether the file is the owner's: another task may have recorded it since the owner's round began. */
 function claimArtifact(claims: ArtifactClaims, key: string, { taskId, roundStartMs }: ArtifactOwner): boolean {

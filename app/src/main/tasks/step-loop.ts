@@ -5,9 +5,9 @@
 
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { fileFingerprint } from '../../system/file-version'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
-import { fileFingerprint } from '../documents/file-fingerprint'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
 import { removeWholeTexts } from './attached-texts'

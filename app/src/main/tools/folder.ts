@@ -3,6 +3,7 @@ import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRecord, parseJson } from '../../shared/json'
 import type { ToolDefinition, ToolRecord } from '../../shared/tools'
+import { versionOf } from '../../system/file-version'
 import { namesInSync, textInFile } from '../../system/lenient-files'
 import { asText, decodeText, ensureDir, localStamp } from '../../system/util'
 import { replaceFile, replaceFiles } from '../../system/whole-files'
@@ -54,8 +55,8 @@ export function withManifest(stored: ToolRecord, folder: string): ToolRecord {
 
 /** When and how the file was last written. */
 export function manifestStamp(folder: string): string {
-  const { mtimeMs = 0, size = 0 } = statSync(join(folder, MANIFEST), { throwIfNoEntry: false }) ?? {}
-  return `${mtimeMs}/${size}`
+  const found = statSync(join(folder, MANIFEST), { throwIfNoEntry: false })
+  return found ? versionOf(found) : ''
 }
 
 /** Another program may have kept the file from being replaced. It still counts if somebody has edited it since. */

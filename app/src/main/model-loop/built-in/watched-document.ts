@@ -8,8 +8,8 @@
  */
 import type { DocumentAct } from '../../../shared/guard'
 import type { FileFingerprint } from '../../../shared/tasks'
+import { fileFingerprint } from '../../../system/file-version'
 import { statOf } from '../../../system/lenient-files'
-import { fileFingerprint } from '../../documents/file-fingerprint'
 import { changedByOthersText } from '../../guard/script-guard'
 import { type DocumentHistory, keepForeignVersion } from './foreign-version'
 

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
+import { isSameVersion } from '../../../system/file-version'
 import { namesIn, statOf } from '../../../system/lenient-files'
 import { isBesideOpenDocument, pathKey } from '../../../system/paths'
 import { decodeText, errorText, truncate } from '../../../system/util'
@@ -98,8 +99,7 @@ async function otherDrafts(folder: string, before: FolderSnapshot): Promise<stri
   for (const name of await namesIn(folder)) {
     const path = join(folder, name)
     const state = /\.(?:md|markdown|txt)$/i.test(name) ? await statOf(path) : undefined
-    const known = before.get(pathKey(path))
-    if (state?.isFile() && (known?.size !== state.size || known.mtimeMs !== state.mtimeMs)) {
+    if (state?.isFile() && !isSameVersion(before.get(pathKey(path)), state)) {
       texts.push({ path, mtimeMs: state.mtimeMs })
     }
   }

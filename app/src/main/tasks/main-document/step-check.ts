@@ -1,9 +1,9 @@
 /** What a step has done to the main document, with advice for the user. */
 import { basename } from 'node:path'
 import type { FileFingerprint, StepFileCheck } from '../../../shared/tasks'
+import { fileFingerprint } from '../../../system/file-version'
 import { samePath } from '../../../system/paths'
 import { draftPath } from '../../documents/draft-path'
-import { fileFingerprint } from '../../documents/file-fingerprint'
 import type { LiveStep } from '../records'
 import { answerOf, notesOf, noteText } from '../step-notes'
 import { isRealDocx } from '../word-files'

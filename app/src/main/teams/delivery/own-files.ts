@@ -4,8 +4,8 @@
  */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { versionAt } from '../../../system/file-version'
 import { freeFolderPath } from '../../../system/free-names'
-import { statOf } from '../../../system/lenient-files'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
 import { cutWhole } from '../../../system/util'
 import { walkFiles } from '../../tasks/folder-walk'
@@ -71,16 +71,11 @@ function takenFiles(round: TeamRound, assignment: TeamAssignment): (path: string
 
 /** Before it begins: which files it may change where they are, such as the last deliverable. */
 export async function noteFound(assignment: TeamAssignment, paths: readonly string[]): Promise<void> {
-  assignment.found ??= Object.fromEntries(await Promise.all(paths.map(async path => [path, await stateOf(path)])))
+  assignment.found ??= Object.fromEntries(await Promise.all(paths.map(async path => [path, await versionAt(path)])))
 }
 
 /** Those of them that aren't as they were. */
 export async function changedInPlace({ found = {} }: TeamAssignment): Promise<string[]> {
-  const now = await Promise.all(Object.keys(found).map(async path => ({ path, state: await stateOf(path) })))
+  const now = await Promise.all(Object.keys(found).map(async path => ({ path, state: await versionAt(path) })))
   return now.flatMap(({ path, state }) => (state !== '' && state !== found[path] ? path : []))
-}
-
-async function stateOf(path: string): Promise<string> {
-  const found = await statOf(path)
-  return found ? `${found.size}|${Math.round(found.mtimeMs)}` : ''
 }
