@@ -2,9 +2,10 @@
  * Flows: tool calls, variables, branches, loops and questions to a model, linked into a graph that is run for real.
  *
  * `FlowsService` keeps the flows of each scope. A definition passes `validation.ts` and `nodes.ts`; `run/` executes a
- * flow with `templates.ts` and `conditions.ts`; `skill-text.ts` words it as a skill. In `ai/` a model plans and repairs
- * flows, and `skill-tools/` gives skills a row of tool nodes and makes tools of their scripts. `acting-tools.ts` knows
- * what nobody should repeat unasked; `tool-params.ts` brings steps along when a tool's parameters get other names.
+ * flow with `templates.ts` and `conditions.ts`, and `verdicts.ts` reads a yes or no; `skill-text.ts` words a flow as a
+ * skill. In `ai/` a model plans and repairs flows, and `skill-tools/` gives skills a row of tool nodes and makes tools
+ * of their scripts. `acting-tools.ts` knows what nobody should repeat unasked; `tool-params.ts` brings steps along
+ * when a tool's parameters get other names.
  *
  * Whatever draws a flow (the canvas, the planner, a repair) goes through the same validation. A model sees it in a
  * simpler form than is stored, so of a repair only what differs from what it was shown is taken (`ai/corrections.ts`),

@@ -2,14 +2,15 @@
  * The user's own tools. A tool is a name, a description, a table of parameters and one of three ways to run: a script
  * (`script-call.ts`), an HTTP interface (`http-call.ts`) or a tool of an MCP plug-in (`mcp-call.ts`).
  *
- * `ToolsService` keeps the registry of each scope. A definition passes `validation.ts`, becomes a record (`records.ts`)
- * and gets a folder (`folder.ts`), whose `tool.json` wins over the store as soon as somebody has changed it (`edits.ts`). `imports.ts` and
- * `open-api.ts` make definitions of what others wrote, `descriptions.ts` tells models about tools, and in `ai/` a model
- * drafts and repairs them.
+ * `ToolsService` keeps the registry of each scope. A definition passes `validation.ts`, becomes a record
+ * (`records.ts`) and gets a folder (`folder.ts`), whose `tool.json` wins over the store as soon as somebody has
+ * changed it (`edits.ts`). `imports.ts` and `open-api.ts` make definitions of what others wrote, `descriptions.ts`
+ * tells models about tools, and in `ai/` a model drafts and repairs them.
  *
- * What a tool declares of its parameters (`param-schema.ts`) is both what models are told and what the values of each call
- * are made to fit. An interface gets them as its document says (`placed-request.ts`), or, where somebody has written the
- * tool by hand, by placeholders and method (`http-request.ts`).
+ * What a tool declares of its parameters (`param-schema.ts`) is both what models are told and what the values of each
+ * call are made to fit; a call that lacks something stops there (`required-values.ts`). An interface gets them as its
+ * document says (`placed-request.ts`), or, where somebody has written the tool by hand, by placeholders and method
+ * (`http-request.ts`).
  *
  * `invoke` never fails, counts the call and leaves a line in `tools-audit.log`. A script runs in a process of its own
  * with the user's rights, and the script guard doesn't judge it: code from a model is only compiled until the user has
