@@ -159,6 +159,12 @@ test.each([
   expect(questions[1]![1]!.content).toContain(answer)
 })
 
+test('an answer that is compared with something is asked for no yes or no', async () => {
+  const { went, questions } = await judged(() => '65', { prompt: '打几分？', cond: { op: '<', right: '70' } })
+  expect([went, questions.length]).toEqual(['短信', 1])
+  expect(questions[0]![0]!.content).not.toContain('【判断】')
+})
+
 test('what is still unclear then ends the run, and neither way is gone', async () => {
   const { run, went, questions } = await judged(() => '要看情况。')
   expect([run.ok, run.failedAt, went, questions.length]).toEqual([false, 'b', undefined, 2])
