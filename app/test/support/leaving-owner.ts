@@ -6,4 +6,4 @@ void claimInstance(folder, async () => {
   console.log('asked')
   return false
 }).then(() => console.log('owner'))
-process.stdin.resume()
+setInterval(() => {}, 60_000)
