@@ -1,6 +1,7 @@
 /** A text in whatever form it has: lines that can be compared, and what stands around them. */
+
+import type { Plan } from './changes'
 import type { Line } from './lines'
-import type { Plan } from './plan'
 
 export interface Piece {
   source: string
@@ -143,10 +144,12 @@ function joined(order: readonly number[], blocks: ReadonlyMap<number, string>): 
       const source = blocks.get(block)!
       const end = ends.indexOf(block)
       const other = end < 0 ? block : inPlace[end]!
-      return other === block ? source : source.trimEnd() + (/\s*$/.exec(blocks.get(other)!)?.[0] ?? '')
+      return other === block ? source : source.trimEnd() + endOf(blocks.get(other)!)
     })
     .join('')
 }
+
+const endOf = (source: string): string => source.slice(source.trimEnd().length)
 
 /** Blocks without a line go with the one before them. */
 function inOrder(blocks: readonly number[], wanted: readonly number[]): number[] {

@@ -4,8 +4,8 @@
  */
 import { matchLines } from './alignment'
 import type { NewLine } from './body'
+import type { Plan } from './changes'
 import { type Line, numberAt, spokenOf, withoutNumber } from './lines'
-import type { Plan } from './plan'
 import { differencesIn } from './wording'
 
 export interface Passage {

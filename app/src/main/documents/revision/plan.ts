@@ -4,30 +4,15 @@
  * it gone and the version, which has its neighbours, lacks it.
  */
 import { ALIKE, type Matches, MOST_COMPARED, matchLines } from './alignment'
+import type { Plan } from './changes'
 import { type Line, likeness, type Spoken, saysTheSame, shareIn, spokenOf } from './lines'
+import { leaveOthers } from './others'
 import { isPlaceholder, maybePlaceholder } from './placeholders'
+import { endOfText, isChapter, isEmpty, isNext, type Section, sectionsIn } from './sections'
 import type { Wish } from './wish'
-
-/** Lines are named by their places in the text and in the version. */
-export interface Plan {
-  reworded: Map<number, number>
-  removed: Set<number>
-  /** Behind a line of the text, or -1 for its beginning. */
-  added: Map<number, number[]>
-  /** All lines of the text in their new order, where the version has moved some. */
-  order: number[] | undefined
-  /** Of the version: no place was found for them. */
-  unplaced: number[]
-  /** How much of the version was found in the text. */
-  known: number
-  /** Of the text: the version, which has what stands around them, lacks them. */
-  kept: number[]
-}
 
 /** How much of a stretch of the text must be in the version to be taken for all of it. */
 const COVERED = 0.5
-/** Below all headings. */
-const CLAUSE = 10
 /** A line whose words stand in new ones to this degree was joined with them. */
 const ABSORBED = 0.6
 
@@ -39,6 +24,7 @@ class Comparison {
   private readonly _old: Spoken[]
   private readonly _new: Spoken[]
   private readonly _matches: Matches
+  private readonly _sections: readonly Section[]
   /** The places of the version's lines, by those of the text. */
   private readonly _placeOf: Map<number, number>
   /** Lines that the version lacks between others that it has, place by place. */
@@ -63,6 +49,7 @@ class Comparison {
   ) {
     this._old = _lines.map(spokenOf)
     this._new = _version.map(spokenOf)
+    this._sections = sectionsIn(_lines, this._old)
     const known = new Set(this._old.map(({ words }) => words))
     for (const [at, { text }] of _version.entries()) {
       if (maybePlaceholder(text) && !known.has(this._new[at]!.words)) this._placeholders.add(at)
@@ -136,7 +123,7 @@ class Comparison {
       this._plan.order = this._newOrder()
     }
     this._rewordMatched()
-    this._leaveOthers()
+    leaveOthers(this._plan, this._old, this._new, this._sections, this._wish)
     return this._plan
   }
 
@@ -288,41 +275,11 @@ class Comparison {
   }
 
   private _namedSections(): Section[] {
-    this._knownNamed ??= this._sections().filter(({ head }) => this._wish.names(this._old[head]!))
+    this._knownNamed ??= this._sections.filter(({ head }) => this._wish.names(this._old[head]!))
     return this._knownNamed
   }
 
   private _knownNamed: Section[] | undefined
-
-  private _knownSections: Section[] | undefined
-
-  /** A heading, a numbered clause or an item with all that belongs to it. */
-  private _sections(): Section[] {
-    if (this._knownSections) return this._knownSections
-    const kinds: string[] = []
-    const ranks = this._lines.map(({ level, isFixed, cells }, own) => {
-      const { number, words } = this._old[own]!
-      if (isFixed || cells) return 0
-      if (level > 0) return level
-      if (isChapter(this._old[own]!) || (/^附[件录表]\d+/.test(words) && words.length <= 40)) return 1
-      if (/^第\d+[条节]/.test(number)) return CLAUSE
-      // What is counted within other counted things comes later than these.
-      const kind = number.replace(/\d+/g, '#')
-      if (kind && !kinds.includes(kind)) kinds.push(kind)
-      return kind ? CLAUSE + 1 + kinds.indexOf(kind) : 0
-    })
-    const end = this._endOfText()
-    this._knownSections = ranks.flatMap((rank, head) => {
-      if (rank === 0) return []
-      // An item that is a sentence has nothing below it.
-      if (rank > CLAUSE && /[。；;.!！]$/.test(this._lines[head]!.text.trim())) return { head, end: head + 1 }
-      let next = head + 1
-      while (next < ranks.length && (ranks[next] === 0 || ranks[next]! > rank)) next++
-      // The last clause of a contract isn't signed for itself.
-      return { head, end: next === ranks.length && rank >= CLAUSE ? Math.max(head, end) + 1 : next }
-    })
-    return this._knownSections
-  }
 
   /** Whole sections that the wish names and the version lacks, though it has what stands before them. */
   private _removeNamed(): void {
@@ -335,7 +292,7 @@ class Comparison {
       return
     }
     if (!isLess) return
-    for (const { head, end } of this._sections()) {
+    for (const { head, end } of this._sections) {
       const isMissing = !this._lines.slice(head, end).some((_, index) => this._placeOf.has(head + index))
       const isAround = this._placeOf.has(end) || (head > first && (end <= last || this._isCovered(0, last)))
       if (!isMissing || !isAround || this._isLeftOut(head, end) || !this._wish.names(this._old[head]!)) continue
@@ -389,8 +346,8 @@ class Comparison {
     const isBehindPlaceholder = this._placeholders.has(first - 1)
     const behind = this._ownBehind(last)
     const before = isBehindPlaceholder ? -1 : this._ownBefore(first)
-    if (before < 0) return behind < this._old.length ? behind - 1 : this._endOfText()
-    const section = this._sections().find(({ head }) => head === before)
+    if (before < 0) return behind < this._old.length ? behind - 1 : endOfText(this._lines)
+    const section = this._sections.find(({ head }) => head === before)
     // A heading that comes with a new text alone says where that belongs: behind what the section has already.
     const hasOthers = section && behind > before + 1 && behind >= section.end && !this._placeOf.has(before + 1)
     return hasOthers ? section.end - 1 : before
@@ -402,7 +359,7 @@ class Comparison {
     if (found.every((own, index) => index === 0 || own > found[index - 1]!)) return undefined
     const [first, last] = [Math.min(...found), Math.max(...found)]
     if (!this._isCovered(first, last)) return undefined
-    const end = this._sections().find(({ head }) => head === last)?.end ?? last + 1
+    const end = this._sections.find(({ head }) => head === last)?.end ?? last + 1
     const order = Array.from({ length: first }, (_, own) => own)
     for (const head of found) {
       order.push(head)
@@ -423,12 +380,12 @@ class Comparison {
     if (lines.length === 0) return
     const { number } = this._new[lines[0]!]!
     const before = number ? this._old.findLastIndex(line => isNext(line.number, number)) : this._likeFor(lines[0]!)
-    const section = this._sections().find(({ head }) => head === before)
+    const section = this._sections.find(({ head }) => head === before)
     const named = this._namedSections().at(-1)
     const sizeOf = (spoken: readonly Spoken[]) => spoken.reduce((sum, { size }) => sum + size, 0)
     if (before >= 0) this._add(section ? section.end - 1 : before, lines)
     else if (this._wish.isMore) {
-      this._add(!named ? this._endOfText() : this._wish.isBefore ? named.head - 1 : named.end - 1, lines)
+      this._add(!named ? endOfText(this._lines) : this._wish.isBefore ? named.head - 1 : named.end - 1, lines)
     } else if (sizeOf(lines.map(at => this._new[at]!)) >= sizeOf(this._old)) this._replaceAll(lines)
     else this._plan.unplaced.push(...lines)
   }
@@ -449,43 +406,6 @@ class Comparison {
     for (const [index, at] of lines.entries()) if (own[index] !== undefined) this._matches.set(at, own[index])
     for (const gone of own.slice(lines.length)) this._plan.removed.add(gone)
     if (lines.length > own.length) this._add(own.at(-1) ?? -1, lines.slice(own.length))
-  }
-
-  /** Before the names and dates that letters and notices end with. */
-  private _endOfText(): number {
-    const isText = ({ text, cells, level }: Line) =>
-      cells !== undefined || level > 0 || text.length > 24 || (text.length > 8 && /[。；;！!.]$/.test(text.trim()))
-    const last = this._lines.findLastIndex(isText)
-    return last < 0 ? this._lines.length - 1 : last
-  }
-
-  /** What nobody wants changed, and what somebody else has changed since the version's writer has read it. */
-  private _leaveOthers(): void {
-    const { reworded, removed, added, kept, unplaced } = this._plan
-    const places = new Set(this._old.flatMap((line, own) => (this._wish.changes(line) ? own : [])))
-    for (const { head, end } of places.size > 0 ? this._sections() : []) {
-      if (places.has(head)) for (let own = head; own < end; own++) places.add(own)
-    }
-    const isMeant = (own: number) => places.size === 0 || places.has(own)
-    const before = this._wish.linesBefore
-    const wasThere = ({ words }: Spoken) => before?.has(words) === true
-    const isTheirs = (own: number) => before !== undefined && !wasThere(this._old[own]!)
-    for (const [own, at] of reworded) {
-      const isOld = isTheirs(own) && wasThere(this._new[at]!)
-      if (isOld || !isMeant(own)) reworded.delete(own)
-      if (!isOld && !isMeant(own)) kept.push(own)
-    }
-    for (const own of removed) {
-      if (isTheirs(own) || !isMeant(own)) removed.delete(own)
-      if (!isTheirs(own) && !isMeant(own)) kept.push(own)
-    }
-    for (const [behind, lines] of added) {
-      const own = lines.filter(at => !wasThere(this._new[at]!))
-      const isHere = isMeant(behind) || isMeant(behind + 1)
-      if (!isHere) unplaced.push(...own)
-      if (isHere && own.length > 0) added.set(behind, own)
-      else added.delete(behind)
-    }
   }
 
   private _rewordMatched(): void {
@@ -520,16 +440,6 @@ class Comparison {
   }
 }
 
-interface Section {
-  head: number
-  /** Behind its last line. */
-  end: number
-}
-
-const isChapter = ({ number, words }: Spoken): boolean => /^第\d+[章篇编]/.test(number) && words.length <= 40
-
-const isEmpty = ({ words, number }: Spoken): boolean => words === '' && number === ''
-
 /** Of a row: its first cell that isn't a count. */
 const nameOf = (cells: readonly string[]): string =>
   cells.find(text => text.trim() && !/^\d{1,3}$/.test(text.trim())) ?? ''
@@ -541,10 +451,4 @@ function isWithin(text: string, longer: string): boolean {
     at = longer.indexOf(character, at + 1)
     return at >= 0
   })
-}
-
-/** "第8章" comes before "第9章". */
-function isNext(number: string, next: string): boolean {
-  const [count, following] = [number, next].map(text => Number(/\d+(?=\D*$)/.exec(text)?.[0]))
-  return count! + 1 === following && number.replace(/\d+(?=\D*$)/, '') === next.replace(/\d+(?=\D*$)/, '')
 }
