@@ -60,6 +60,8 @@ export interface TeamAssignment extends PlannedAssignment {
   folder?: string
   /** How it has found the files that it may change where they are. */
   found?: Record<string, string>
+  /** What lay beside its folder when it began. */
+  seen?: string[]
   resultText: string
   artifacts: TeamFile[]
   /** One of them that holds what it has answered. */

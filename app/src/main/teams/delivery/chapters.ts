@@ -11,7 +11,7 @@ import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import { isNamedLike, stemOf, WORD_DRAFT } from './file-names'
-import { isOnlyReport } from './missing-work'
+import { isOnlyReport, textToChange } from './missing-work'
 import { isWordPackage, readArtifactText } from './texts'
 
 export interface Chapter {
@@ -61,7 +61,8 @@ export const gatherWork = (
       const { documents, others } = await sorted(assignment, author, files)
       const answer = assignment.resultText.trim()
       const isAnswer = files.length === 0 && !assignment.contract && answer !== '' && answer !== NO_MODEL_TEXT
-      if (isAnswer && !isOnlyReport(answer)) documents.push({ author, text: answer, isWord: false, pictures: 0 })
+      if (isAnswer && !isOnlyReport(answer, await textToChange(round, assignment)))
+        documents.push({ author, text: answer, isWord: false, pictures: 0 })
       return { assignment, author, documents, others }
     }),
   )

@@ -15,7 +15,7 @@ import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import type { Chapter, TeamWork } from './chapters'
-import { deliveryName, stemOf, targetDocName, wantsDocx } from './file-names'
+import { deliveryName, safeFileName, stemOf, targetDocName, wantsDocx } from './file-names'
 import { withLinksFrom } from './relative-links'
 import { isWordPackage, renderDocxBuffer } from './texts'
 
@@ -72,7 +72,7 @@ export async function writeDocument(
 
 /** A document of its own stands in the round's folder under its own name, in Word where the user has asked for that. */
 export async function writeApart({ outDir, userText }: TeamRound, chapter: Chapter): Promise<string> {
-  const source = chapter.path!
+  const source = chapter.path ?? join(outDir, `${safeFileName(chapter.author)}.md`)
   const isAsWanted = chapter.isWord || !wantsDocx(userText)
   if (isAsWanted && !/\.(?:md|markdown)$/i.test(source)) return copyTo(source, join(outDir, basename(source)))
   const path = await freeFilePath(join(outDir, isAsWanted ? basename(source) : `${stemOf(source)}.docx`))

@@ -1,7 +1,9 @@
 /** Members say that they have written files, and haven't. Nothing that isn't there may pass for their work. */
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { nameKey } from '../../../system/paths'
-import type { TeamAssignment } from '../round'
+import { shareOfLines } from '../../documents/revision/shared-lines'
+import type { TeamAssignment, TeamRound } from '../round'
+import { readArtifactText } from './texts'
 
 /** Words are matched too, so that each is read once. */
 const FILE_NAME =
@@ -10,7 +12,7 @@ const PICTURE_OR_LINK = /!?\[[^[\]\n]*\]\([^()\n]*\)|https?:\/\/\S+/g
 const CLAIM =
   /已经?(?:全部)?(?:完成|生成|保存|写|编|做|交付|提交)|(?:写|做|编|弄)(?:好|完)了|请查收|\b(?:done|saved|finished|completed)\b/i
 /** What a member has worked with is no result, unless it was to write a program. */
-const PROGRAM = /\.(?:py|js|mjs|ts|ps1|sh|bat|cmd)$/i
+export const PROGRAM = /\.(?:py|js|mjs|ts|ps1|sh|bat|cmd)$/i
 /** A chapter that a member without tools writes as its answer is longer than any report about one. */
 export const REPORT_CHARS = 400
 
@@ -18,9 +20,9 @@ type Result = Pick<TeamAssignment, 'resultText' | 'artifacts' | 'deliverables' |
 
 /**
  * Names what an assignment lacks. Empty when its work is there, under whatever names: only who hands in fewer files than
- * promised, and claims one of the others, hasn't written that.
+ * promised, and claims one of the others, hasn't written that. `document` is what it was to change.
  */
-export function missingWork({ resultText, artifacts, deliverables, makes }: Result): string {
+export function missingWork({ resultText, artifacts, deliverables, makes }: Result, document = ''): string {
   const answer = resultText.trim()
   const claimed = filesIn(answer.replace(PICTURE_OR_LINK, '')).filter(isNone(artifacts))
   const promised = deliverables.filter(name => filesIn(name).length > 0)
@@ -30,7 +32,7 @@ export function missingWork({ resultText, artifacts, deliverables, makes }: Resu
   if (!answer || answer === NO_MODEL_TEXT) return deliverables.join('、') || '任何内容'
   // Remarks may well be an answer, and speak of any file.
   if (answer.length > REPORT_CHARS || makes === 'remarks') return broken
-  return [...new Set(claimed)].join('、') || (isOnlyReport(answer) ? promised.join('、') : '')
+  return [...new Set(claimed)].join('、') || (isOnlyReport(answer, document) ? promised.join('、') : '')
 }
 
 const filesIn = (text: string): string[] => (text.match(FILE_NAME) ?? []).filter(word => word.includes('.'))
@@ -40,4 +42,13 @@ const isNone = (files: Result['artifacts']) => {
   return (name: string) => !known.has(nameKey(name))
 }
 
-export const isOnlyReport = (answer: string): boolean => answer.trim().length <= REPORT_CHARS && CLAIM.test(answer)
+/** Of whoever was to change a document, a short answer without any line of that only says what was done: "第四章已删除。" */
+export const isOnlyReport = (answer: string, document = ''): boolean =>
+  answer.trim().length <= REPORT_CHARS &&
+  (CLAIM.test(answer) || (document !== '' && shareOfLines(answer, document) === 0))
+
+/** Of the last deliverable, for who was to change it. What is written after a stop was missing there. */
+export async function textToChange({ prevHistory }: TeamRound, { makes }: TeamAssignment): Promise<string> {
+  const isToChange = prevHistory?.status !== 'stopped' && makes !== 'remarks' && makes !== 'apart'
+  return isToChange && prevHistory?.finalFile ? readArtifactText(prevHistory.finalFile) : ''
+}

@@ -3,14 +3,16 @@
  * written it, whenever, and under whatever name.
  */
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { versionAt } from '../../../system/file-version'
 import { freeFolderPath } from '../../../system/free-names'
+import { entriesIn } from '../../../system/lenient-files'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
 import { cutWhole } from '../../../system/util'
 import { walkFiles } from '../../tasks/folder-walk'
 import type { TeamAssignment, TeamFile, TeamRound } from '../round'
-import { fileOf, isDraft, isNamedLike, safeFileName, uniqueFiles } from './file-names'
+import { fileOf, isDraft, isNamedLike, isOurCopy, safeFileName, uniqueFiles } from './file-names'
+import { PROGRAM } from './missing-work'
 
 const LONGEST_NAME = 20
 const MOST_FILES = 400
@@ -44,12 +46,38 @@ export async function ownFiles(
   const found = inFolder.map(({ path }) => path).sort((one, other) => one.localeCompare(other, 'zh', { numeric: true }))
   const taken = takenFiles(round, assignment)
   const beside = named.filter(({ path }) => isBelow(round.outDir, path) && !taken(path))
-  const files = uniqueFiles([...found.map(fileOf), ...beside])
+  const inPlace = uniqueFiles([...found.map(fileOf), ...beside])
+  const hasResult = inPlace.some(({ name }) => !isDraft(name) && !PROGRAM.test(name))
+  const files = hasResult
+    ? inPlace
+    : [...inPlace, ...(await strayFiles(round, assignment)).filter(({ path }) => !taken(path))]
   const isPromised = ({ name }: TeamFile) => isNamedLike(deliverables, name)
   const results = files.filter(file => isPromised(file) || !isDraft(file.name))
   const listed = results.length > 0 ? results : files
   const ordered = [...listed.filter(isPromised), ...listed.filter(file => !isPromised(file))]
   return { files: ordered.slice(0, MOST_FILES), unlisted: Math.max(0, ordered.length - MOST_FILES) }
+}
+
+/**
+ * Scripts save where they like: beside the last deliverable, or in the round's folder. While others work too, a new file
+ * there is only whose who speaks of it.
+ */
+async function strayFiles(round: TeamRound, assignment: TeamAssignment): Promise<TeamFile[]> {
+  const { seen, deliverables, resultText } = assignment
+  if (!seen) return []
+  const isAlone = !round.assignments.some(other => other !== assignment && other.status === 'running')
+  const files = (await filesBeside(round)).filter(path => !seen.includes(path)).map(fileOf)
+  return files.filter(({ name }) => isAlone || resultText.includes(name) || isNamedLike(deliverables, name))
+}
+
+async function filesBeside({ outDir, prevHistory }: TeamRound): Promise<string[]> {
+  const folders = new Set([outDir, ...(prevHistory?.finalFile ? [dirname(prevHistory.finalFile)] : [])])
+  const entries = [...folders].map(async folder =>
+    (await entriesIn(folder)).flatMap(entry =>
+      entry.isFile() && !isOurCopy(entry.name) ? join(folder, entry.name) : [],
+    ),
+  )
+  return (await Promise.all(entries)).flat()
 }
 
 /** Whether a file in the round's folder is known as somebody else's. */
@@ -69,8 +97,9 @@ function takenFiles(round: TeamRound, assignment: TeamAssignment): (path: string
   return path => known.has(pathKey(path)) || folders.some(folder => isBelow(folder, path))
 }
 
-/** Before it begins: which files it may change where they are, such as the last deliverable. */
-export async function noteFound(assignment: TeamAssignment, paths: readonly string[]): Promise<void> {
+/** Before it begins: what lies beside its folder, and which files it may change where they are, as the last deliverable. */
+export async function noteFound(round: TeamRound, assignment: TeamAssignment, paths: readonly string[]): Promise<void> {
+  assignment.seen ??= await filesBeside(round)
   assignment.found ??= Object.fromEntries(await Promise.all(paths.map(async path => [path, await versionAt(path)])))
 }
 

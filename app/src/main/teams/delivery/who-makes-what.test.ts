@@ -83,6 +83,10 @@ const edits: Record<string, (file: string) => Answer> = {
       withDocx(file, EDIT, file, join(folder, '改后.docx'))
       return ['已修改并保存']
     },
+  'in a copy beside it': file => () => {
+    withDocx(file, EDIT, file, join(dirname(file), '修改版.docx'))
+    return ['已另存为 修改版.docx']
+  },
   'in a file that it has written anew':
     () =>
     ({ folder }) => {
@@ -108,11 +112,40 @@ test.each(Object.entries(edits))('one clause is changed %s, and all else stays',
   expect(readFileSync(join(row.outDir!, `${basename(finalFile!, '.docx')}（上一版）.docx`))).toEqual(first)
   expect(team.askedOf('丙')).toHaveLength(2)
   expect(team.chat()).not.toContain('❌')
+})
 
-  // Nobody is told that it was done again.
-  team.answers.丙 = ['已修改并保存']
-  expect(await team.run('把付款改成两期')).toMatchObject({ status: 'failed', finalFile })
-  expect(team.chat()).toContain(`上一轮的交付文件保持不变：${finalFile}`)
+test.each([
+  '已修改并保存',
+  '第四章已删除。',
+  'QW-100 单价已由 4200 改为 4600 元。',
+  '修改说明：\n1. QW-100 单价由 4200 元改为 4600 元\n2. 其余不变',
+])('a member that has only told of a change has made none: %s', async answer => {
+  const team = await withBook()
+  Object.assign(team.answers, { plan: planOf('丙'), 丙: [answer] })
+  expect(await team.run('按意见修改')).toMatchObject({ status: 'failed', finalFile: team.book })
+  expect(paragraphsOf(team.book).filter(Boolean)).toEqual(BOOK)
+  expect(team.chat()).toContain(`上一轮的交付文件保持不变：${team.book}`)
+})
+
+test('scripts that save into the round’s folder lose no chapter, and who puts all together waits for the others', async () => {
+  const team = await teamAtWork(
+    {
+      plan: planOf('甲 乙 丙 丁', {}, { 丁: { task: '整合排版', makes: 'whole' } }),
+      other: ({ who, folder }) => {
+        writeDocx(join(dirname(folder), `${who}章.docx`), CHAPTERS[who]!)
+        return [`已保存：${who}章.docx`]
+      },
+      丁: ({ folder }) => {
+        writeDocx(join(folder, '全书.docx'), BOOK.slice(0, 9))
+        return ['已排版']
+      },
+    },
+    { maxParallel: 4 },
+  )
+  const { finalFile } = await team.run('编制一份施工资料')
+  expect(paragraphsOf(finalFile!).filter(Boolean)).toEqual(BOOK.slice(0, 9))
+  expect([...'甲乙丙丁'].map(name => team.askedOf(name).length)).toEqual([1, 1, 1, 1])
+  expect(team.askedOf('丁')[0]!.text).toContain('丙章.docx')
 })
 
 async function withBook(answers: Record<string, Answer> = {}) {

@@ -6,7 +6,7 @@ import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { fileOf } from '../delivery/file-names'
-import { missingWork } from '../delivery/missing-work'
+import { missingWork, textToChange } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
 import { isWork, writeAnswer } from '../delivery/written-answer'
 import { labelled, lines } from '../prompts/lines'
@@ -43,6 +43,7 @@ export async function runMemberTask(
   policy: TeamPolicy,
 ): Promise<MemberEnd> {
   await noteFound(
+    round,
     assignment,
     [...dependencyFilesOf(round, assignment), round.prevHistory?.finalFile ?? ''].filter(Boolean),
   )
@@ -151,15 +152,18 @@ async function takeResult(
   const last = task?.steps.at(-1)
   const resultText = lastAnswer(task?.steps ?? [])
   const isTextOnly = last?.isTextOnly === true
+  assignment.resultText = resultText
   const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], {
     answer: isWork(resultText, isTextOnly) && (isTextOnly || !assignment.contract) ? resultText : '',
     author: memberName(teamOf(context, round), assignment.memberId),
   })
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
-  Object.assign(assignment, { resultText, artifacts: files, unlistedFiles: unlisted, tokens })
+  Object.assign(assignment, { artifacts: files, unlistedFiles: unlisted, tokens })
   // Who has changed the last deliverable where it is has handed in nothing else.
   const hasWorked = assignment.contract || (await changedInPlace(assignment)).length > 0
-  const missing = hasWorked ? '' : missingWork(assignment)
+  const missing = hasWorked
+    ? ''
+    : missingWork(assignment, files.length > 0 ? '' : await textToChange(round, assignment))
   assignment.status = 'done'
   if (!missing && !assignment.pendingCorrection) saveRound(context, round)
   const meta = { taskId, files, tokens, zeroToken, generated: 'model' } as const

@@ -55,6 +55,11 @@ function relocate(round: TeamRound, from: string, to: string): void {
     assignment.artifacts = assignment.artifacts.map(({ path }) => fileOf(moved(path)))
     if (assignment.folder) assignment.folder = moved(assignment.folder)
     if (assignment.answerFile) assignment.answerFile = moved(assignment.answerFile)
+    if (assignment.seen) assignment.seen = assignment.seen.map(moved)
+    if (assignment.found) {
+      const entries = Object.entries(assignment.found)
+      assignment.found = Object.fromEntries(entries.map(([path, state]) => [moved(path), state]))
+    }
     if (assignment.prevArtifacts) assignment.prevArtifacts = assignment.prevArtifacts.map(moved)
   }
 }

@@ -61,6 +61,9 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
     )
     return assignment
   })
+  for (const whole of assignments) {
+    if (whole.makes === 'whole' && whole.dependsOn.length === 0) whole.dependsOn = authorsFor(whole, assignments)
+  }
   const { pmFirst, memberFirst } = reply
   const contractMember = isRecord(memberFirst) && resolveMember(team, memberFirst.memberId)
   const openQuestions = [...unknown, ...openQuestionsOf(reply)].filter(question => !answered.includes(question))
@@ -85,6 +88,14 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
       : null,
     openQuestions,
   }
+}
+
+/** Who puts the whole together needs what the others write, also where the plan forgets to say so. */
+const authorsFor = ({ memberId }: PlannedAssignment, assignments: readonly PlannedAssignment[]): string[] => {
+  const others = assignments.filter(other => other.memberId !== memberId && (other.makes ?? 'chapter') === 'chapter')
+  return others.some(({ dependsOn }) => dependsOn.includes(memberId))
+    ? []
+    : [...new Set(others.map(other => other.memberId))]
 }
 
 /** A file may come with its description beside its name. */
