@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { strToU8, zipSync } from 'fflate'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -245,6 +245,34 @@ test.each([
   await next.putBackStuck()
   await next.end()
   expect([readFileSync(path, 'utf8'), readdirSync(folder).length]).toEqual([LONG, 2])
+})
+
+test('of two files that a stopped step has made shorter, only the one that it wrote last has broken off', async () => {
+  const folder = scratchDir()
+  const [done, cut] = ['附录.md', '报告.md'].map(name => join(folder, name)) as [string, string]
+  for (const path of [done, cut]) writeFileSync(path, LONG)
+  const kept = new KeptFiles(folder)
+  await kept.keep([done, cut].map(path => ({ path, origin: 'earlier' })))
+  for (const path of [done, cut]) writeFileSync(path, '开头')
+  utimesSync(done, 1000, 1000)
+  await kept.settle({ status: 'stopped', events: [] })
+  expect([done, cut].map(path => readFileSync(path, 'utf8'))).toEqual(['开头', LONG])
+})
+
+test('what the user changes between two steps is told as such, and a file that got another name isn’t missed', async () => {
+  const folder = scratchDir()
+  const [report, notes] = ['报告.md', '笔记.md'].map(name => join(folder, name)) as [string, string]
+  for (const path of [report, notes]) writeFileSync(path, path)
+  const kept = new KeptFiles(folder)
+  const keep = () => kept.keep([report, notes].map(path => ({ path, origin: 'new' })))
+  await keep()
+  await kept.settle({ status: 'done', events: [] })
+  writeFileSync(report, '用户写的一段')
+  await keep()
+  writeFileSync(report, '第二步写的')
+  renameSync(notes, join(folder, '会议笔记.md'))
+  const told = await kept.settle({ status: 'done', events: [] })
+  expect(told.map(({ kind }) => kind)).toEqual(['edited'])
 })
 
 test('a revision that fails half-way leaves the earlier version, and one that is much shorter leaves both', async () => {
