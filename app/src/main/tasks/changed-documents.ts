@@ -4,16 +4,15 @@
  *
  * Scripts edit a document in its place, and nothing of theirs is touched here.
  */
-import { createReadStream, existsSync } from 'node:fs'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { existsSync } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { StepNote } from '../../shared/tasks'
 import { isSameVersion } from '../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../system/paths'
 import { decodeText } from '../../system/util'
-import { replaceFileLater, writeWholeFile } from '../../system/whole-files'
-import { changeText, changeWordFile } from '../documents/changed-document'
+import { writeWholeFile } from '../../system/whole-files'
+import { changeText, changeWordFile, changeWordFileIf } from '../documents/changed-document'
 import { forExcel, isCsv } from '../documents/csv-file'
 import { draftPath } from '../documents/draft-path'
 import { type Changed, hasAskedPassages, wantsChange } from '../documents/revision'
@@ -75,7 +74,7 @@ async function changeBySaved({ copy }: KeptFile, written: string, wish: string):
   }
   const draft = draftPath(written)
   if (!existsSync(draft)) {
-    const outcome = await changeWord(
+    const outcome = await changeWordFileIf(
       written,
       { file: copy, version: { file: written }, wish },
       ({ known }) => known > 0,
@@ -90,23 +89,6 @@ async function changeBySaved({ copy }: KeptFile, written: string, wish: string):
 
 const writeText = (path: string, text: string): Promise<void> =>
   writeWholeFile(path, isCsv(path) ? forExcel(text) : text)
-
-/** Only when the outcome `isMeant` does it take the place of what is there. */
-async function changeWord(
-  path: string,
-  change: Parameters<typeof changeWordFile>[0],
-  isMeant: (outcome: Outcome) => boolean,
-): Promise<Outcome> {
-  const folder = await mkdtemp(join(tmpdir(), 'oltrane-changed-'))
-  const aside = join(folder, basename(path))
-  try {
-    const outcome = await changeWordFile(change, aside)
-    if (isMeant(outcome)) await replaceFileLater(path, createReadStream(aside))
-    return outcome
-  } finally {
-    await rm(folder, { recursive: true, force: true })
-  }
-}
 
 /** What a model has answered for one of the documents that it was shown. */
 async function workInAnswer(round: Round, step: LiveStep): Promise<StepNote[]> {
@@ -145,7 +127,7 @@ async function changeByAnswer(
   const isMeant = ({ known }: Outcome) => isPairs || known >= KNOWN
   const hasChanged = (outcome: Outcome) => isMeant(outcome) && outcome.changes > 0
   if (isDocx(path)) {
-    const outcome = await changeWord(path, { file: path, version: { text: answer }, wish }, hasChanged)
+    const outcome = await changeWordFileIf(path, { file: path, version: { text: answer }, wish }, hasChanged)
     return isMeant(outcome) ? outcome : undefined
   }
   const text = decodeText(await readFile(path))

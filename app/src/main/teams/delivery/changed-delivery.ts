@@ -11,7 +11,7 @@ import { freeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
 import { decodeText } from '../../../system/util'
 import { replaceFileLater, writeWholeFile } from '../../../system/whole-files'
-import { changeText, changeWordFile } from '../../documents/changed-document'
+import { changeText, changeWordFileIf } from '../../documents/changed-document'
 import { forExcel, isCsv } from '../../documents/csv-file'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import { lossOf, originOf } from '../../documents/loss'
@@ -162,7 +162,8 @@ async function change(
     const version = await versionOf(path, document)
     const origin = 'file' in version && (await isSame(path, earlier)) ? await originOf(earlier, version.file) : 'anew'
     if (origin === 'same') return NOTHING
-    const outcome = await changeWordFile({ file: path, version, wish: await withBefore(wish, path, earlier) }, path)
+    const wanted = { file: path, version, wish: await withBefore(wish, path, earlier) }
+    const outcome = await changeWordFileIf(path, wanted, ({ changes }) => changes > 0)
     const isMeant = origin === 'edited' && outcome.unplaced.length + outcome.kept.length === 0
     if (!isMeant || !('file' in version) || (await hasLost(earlier, version.file, wish))) return outcome
     // Its looks may be the whole change.

@@ -172,25 +172,46 @@ test('two members who change the same book both get their change in, and nothing
   expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK).map(line => line.replace('两次', '四次')))
 })
 
-test('a summary is a file of its own, by a member that has read the book, and the next change goes into the book', async () => {
+test('a kill while a change is being reviewed brings it in once', async () => {
   const team = await withBook()
-  const before = readFileSync(team.book)
-  const { agents } = team.services()
-  agents.save({ ...agents.list().find(({ name }) => name === '丁')!, skillIds: [] })
+  const added = ['安全管理', '每周一召开安全例会。']
   Object.assign(team.answers, {
-    plan: planOf('丁', {}, { 丁: { task: '写一页摘要', makes: 'apart', deliverables: ['摘要.docx'] } }),
-    丁: ['滨江路项目工期 540 天，水泵单价 4200 元。'],
+    plan: planOf('甲 丙', {}, { 甲: { task: '加一章安全管理', changes: [] }, 丙: { changes: ['第三章'] } }),
+    甲: saves('安全.md', `# ${added.join('\n\n')}\n`),
+    丙: edits['in its place']!(team.book),
+    review: STALLS,
   })
-  const row = await team.run('给它写一页摘要')
-  expect([basename(row.finalFile!), dirname(row.finalFile!), row.status]).toEqual(['摘要.docx', row.outDir, 'done'])
-  expect(paragraphsOf(row.finalFile!)).toEqual(['滨江路项目工期 540 天，水泵单价 4200 元。'])
-  expect(readFileSync(team.book).equals(before)).toBe(true)
-  expect(team.askedOf('丁')[1]!.text).toContain('汛期水位每天观测两次')
-
-  Object.assign(team.answers, { plan: planOf('丙'), 丙: saves('丙.md', markdownOf('丙').replace(BEFORE, AFTER)) })
-  expect((await team.run('单价更新为 4600')).finalFile).toBe(team.book)
-  expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK))
+  await team.say('在第二章后面加一章安全管理，单价改为 4600')
+  await team.hasAsked('review', 2)
+  await team.restart()
+  team.answers.review = json({ verdict: 'delivered' })
+  await team.say('继续')
+  expect(await team.ended(2)).toMatchObject({ status: 'done', finalFile: team.book })
+  expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK).toSpliced(6, 0, ...added))
 })
+
+test.each([{ makes: 'apart' }, {}])(
+  'a summary is a file of its own, by a member that has read the book, and the next change goes into the book: %o',
+  async planned => {
+    const team = await withBook()
+    const before = readFileSync(team.book)
+    const { agents } = team.services()
+    agents.save({ ...agents.list().find(({ name }) => name === '丁')!, skillIds: [] })
+    Object.assign(team.answers, {
+      plan: planOf('丁', {}, { 丁: { task: '写一页摘要', ...planned, deliverables: ['摘要.docx'] } }),
+      丁: ['滨江路项目工期 540 天，水泵单价 4200 元。'],
+    })
+    const row = await team.run('给它写一页摘要')
+    expect([basename(row.finalFile!), dirname(row.finalFile!), row.status]).toEqual(['摘要.docx', row.outDir, 'done'])
+    expect(paragraphsOf(row.finalFile!)).toEqual(['滨江路项目工期 540 天，水泵单价 4200 元。'])
+    expect(readFileSync(team.book).equals(before)).toBe(true)
+    expect(team.askedOf('丁')[1]!.text).toContain('汛期水位每天观测两次')
+
+    Object.assign(team.answers, { plan: planOf('丙'), 丙: saves('丙.md', markdownOf('丙').replace(BEFORE, AFTER)) })
+    expect((await team.run('单价更新为 4600')).finalFile).toBe(team.book)
+    expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK))
+  },
+)
 
 test('a workbook that is the deliverable is changed where it is, or by a copy, and its version from before stays', async () => {
   const team = await teamAtWork({
