@@ -18,7 +18,7 @@ import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
 export { hasAskedPassages, PASSAGES_ASKED } from './passages'
-export { type Wanted, wantsChange, wantsLess } from './wish'
+export { type Wanted, wantsApart, wantsChange, wantsLess } from './wish'
 
 /** `wish` is what the user wants changed. */
 export function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {

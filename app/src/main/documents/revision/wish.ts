@@ -35,6 +35,11 @@ const ordersChange = (clause: string): boolean =>
 
 export const wantsLess = (wish: string): boolean => LESS.test(wish) || ANEW.test(wish) || ONLY.test(wish)
 
+const TRANSLATED = /翻译|译[成为]|\btranslat/i
+
+/** Whether a text of its own is wanted, such as a summary or a translation. In doubt the document itself is meant. */
+export const wantsApart = (wish: string): boolean => (APART.test(wish) || TRANSLATED.test(wish)) && !MORE.test(wish)
+
 /** In the user's words, or with what else is known. */
 export type Wanted =
   | string

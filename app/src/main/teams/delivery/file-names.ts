@@ -28,7 +28,7 @@ export const wantsDocx = (goal: string): boolean => /docx|\.doc\b|\bword\b/i.tes
 export const safeFileName = (name: string): string =>
   name.replace(FORBIDDEN, '_').replace(/\s+/g, bilingual('', ' ')).trim()
 
-export const safeTeamName = (name: string): string =>
+const safeTeamName = (name: string): string =>
   (safeFileName(name) || bilingual('群交付', 'Team')).slice(0, 60).toWellFormed()
 
 export const deliveryName = (teamName: string): string =>

@@ -7,7 +7,6 @@ import { basename, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
 import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
-import { wantsChange } from '../../documents/revision'
 import { holdsAllOf } from '../../documents/revision/shared-lines'
 import { noteText } from '../../tasks/step-notes'
 import { pmTask } from '../calls/pm-call'
@@ -17,7 +16,7 @@ import { memberName, type TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { appendMemory, teamOf } from '../round-home'
 import { changeDelivery, changesDocument, previousFile } from './changed-delivery'
-import { besideDocument, type Chapter, composed, gatherWork, type TeamWork, type Work } from './chapters'
+import { type Chapter, composed, gatherWork, type TeamWork, type Work } from './chapters'
 import { copyTo, type WrittenDocument, writeApart, writeDocument } from './document'
 import { fileOf, uniqueFiles, wantsDocx } from './file-names'
 import {
@@ -99,11 +98,6 @@ async function deliverChanged(
       const unchanged = idle.map(name => `${name} 的成果没有改动上一轮的交付文件`)
       return review(context, round, changed, { beside, texts, unfinished: unchanged })
     }
-    const own = wantsChange(round.userText) ? [] : works.filter(isUnplanned)
-    if (own.length > 0) {
-      for (const { assignment } of own) assignment.makes = 'apart'
-      return deliverApart(context, round, { ...besideDocument(works), chapters: [], versions: [], isAdopted: false })
-    }
     const answers = works.flatMap(({ author, assignment }) =>
       assignment.resultText.trim() ? `${author} 的回复：${truncate(assignment.resultText.trim(), 300)}` : [],
     )
@@ -111,10 +105,6 @@ async function deliverChanged(
     return deliveryOf(round, changed, withNotes(verdict, notes), beside)
   })
 }
-
-/** Where the plan doesn't say what a file is, and nobody has ordered a change, one that fits nowhere is a summary or the like. */
-const isUnplanned = ({ assignment, documents }: Work): boolean =>
-  assignment.makes === undefined && documents.some(({ path }) => path)
 
 const documentsOf = (works: readonly Work[], makes: 'remarks' | 'apart'): Chapter[] =>
   works.filter(({ assignment }) => assignment.makes === makes).flatMap(({ documents }) => documents)

@@ -1,6 +1,6 @@
 /**
  * Whose a file is. Each assignment has a folder of its own below the round's, and what lies there is its work, whoever has
- * written it, whenever, and under whatever name.
+ * written it, whenever, and under whatever name. Only where that holds no result is it looked for beside the folder.
  */
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -33,7 +33,7 @@ const ownFolder = ({ outDir }: TeamRound, { folder }: TeamAssignment): string | 
 
 /**
  * An assignment's own files, first those that it was to deliver, and how many more there are. `named` are those that its
- * task knows of: scripts may also have written into the round's folder.
+ * task knows of, which is all there is of one that an earlier version has begun.
  */
 export async function ownFiles(
   round: TeamRound,

@@ -190,6 +190,23 @@ test('a kill while a change is being reviewed brings it in once', async () => {
   expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK).toSpliced(6, 0, ...added))
 })
 
+test.each([
+  ['翻译成英文', '把全文翻译成英文', BOOK.map((_line, place) => `Line ${place} in English.`)],
+  ['根据它写一份给领导的汇报稿', '写一份汇报稿', ['关于滨江路项目的汇报', BOOK[1]!, '请审阅。']],
+])('also where the plan forgets to say so, another text doesn’t get into the book: %s', async (said, task, text) => {
+  const team = await withBook()
+  Object.assign(team.answers, {
+    plan: planOf('丙', {}, { 丙: { task, deliverables: ['新稿.docx'] } }),
+    丙: ({ folder }: Asked) => {
+      writeDocx(join(folder, '新稿.docx'), text)
+      return ['已完成']
+    },
+  })
+  const { status, finalFile } = await team.run(said)
+  expect([status, paragraphsOf(finalFile!)]).toEqual(['done', text])
+  expect(paragraphsOf(team.book).filter(Boolean)).toEqual(BOOK)
+})
+
 test.each([{ makes: 'apart' }, {}])(
   'a summary is a file of its own, by a member that has read the book, and the next change goes into the book: %o',
   async planned => {

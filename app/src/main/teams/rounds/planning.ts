@@ -2,6 +2,7 @@
 import type { TeamPolicy } from '../../../shared/teams'
 import { readObject } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
+import { wantsApart } from '../../documents/revision'
 import { ableTeam } from '../able-members'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
@@ -74,5 +75,14 @@ async function pmDecompose(context: TeamContext, round: TeamRound, answered: rea
   }
   const plan = readPlan(team(), reply, answered)
   if (plan.assignments.length === 0) throw new Error(`项目经理拆解出的子任务没有一条能对应到本群主业务Agent。${quoted}`)
+  if (round.prevHistory?.finalFile) nameApart(plan, round.userText)
   return plan
+}
+
+/** A plan that leaves out what a summary or a translation is must not bring it into the document that it is made of. */
+function nameApart({ assignments }: TeamPlan, goal: string): void {
+  for (const assignment of assignments) {
+    const isOpen = !assignment.makes && !assignment.changes
+    if (isOpen && [goal, assignment.task].every(wantsApart)) assignment.makes = 'apart'
+  }
 }
