@@ -8,12 +8,12 @@ import { quitSteps, runQuitSteps } from '../../../main/application/quit'
 /** The lines that hold Chinese besides the test's names, the scripted models' words and the files' names. */
 const platformChinese = (text: string): string[] =>
   text
-    .replace(/总目标|分三路|分头写|写甲章|写好了|都写完了|最终交付汇总|[甲一二三做外]/g, '')
+    .replace(/总目标|分三路|分头写|写甲章|已保存|都写完了|最终交付汇总|[甲一二三做外]/g, '')
     .split('\n')
     .filter(line => /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/.test(line))
 
 test('a group is made in its editor, and takes a goal from its split to its end, in English', async () => {
-  await using models = await startTeamModels({ manager: splitOver('一二三'), plan: planOf('甲'), 甲: ['写好了'] })
+  await using models = await startTeamModels({ manager: splitOver('一二三'), plan: planOf('甲') })
   const saved: { targetId: string }[] = []
   const bridgeSave = (channel: { targetId: string }) => {
     if (saved.push(channel) === 1) throw new Error('disk full')
