@@ -3,11 +3,14 @@ import { safeRender } from './errors'
 
 const NEAR_END = 90
 const HIDDEN_MS = 500
+/** What takes longer than this, such as a table of a thousand rows that grows, rests for three times as long. */
+const LONG_MS = 30
 
 const waiting = new Set<() => void>()
 let frame = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 let keyWasPressed = false
+let restsUntil = 0
 
 /**
  * Does the work at the next animation frame, once, however often it is asked for until then. A hidden window gets no
@@ -23,7 +26,7 @@ export function beforeNextPaint(work: () => void): void {
 
 function paint(): void {
   // What was typed shows first; the work can wait for another frame.
-  if (keyWasPressed) frame = requestAnimationFrame(paint)
+  if (keyWasPressed || performance.now() < restsUntil) frame = requestAnimationFrame(paint)
   else paintNow()
   keyWasPressed = false
 }
@@ -33,7 +36,10 @@ function paintNow(): void {
   clearTimeout(timer)
   const works = [...waiting]
   waiting.clear()
+  const start = performance.now()
   for (const work of works) safeRender('绘制', work)
+  const end = performance.now()
+  if (end - start > LONG_MS) restsUntil = end + 3 * (end - start)
 }
 
 /** Once, when the page starts. */
