@@ -67,7 +67,7 @@ test.each([
     const [, copy] = /改动前的原件在：(.+)）/.exec(finalText)!
     expect(readFileSync(copy!).equals(original)).toBe(true)
   }
-  expect(readdirSync(projectDir).filter(name => name.endsWith('.内容.md'))).toEqual([])
+  expect(readdirSync(projectDir).filter(name => name.endsWith('.改动.md'))).toEqual([])
 })
 
 test.each([
@@ -121,6 +121,42 @@ test.each([
 
   const claimed = await finish({ message: '再改一下', skillIds: ['写作'], continueTaskId: id })
   expect(claimed.finalText).toContain(`本步没有改动文件，这些文件与之前相同：${file}`)
+})
+
+test('the draft that a Word file was once made of is no change of it', async () => {
+  const chapters = ['# 第一章 安全', '旧的安全措施。', '# 第二章 进度', '工期六十天。'].join('\n\n')
+  const replies: Reply[] = [
+    callTools(['save_file', { path: '方案.内容.md', content: '# 第一章 安全\n\n最早的草稿。' }]),
+    callTools(['save_file', { path: '方案.docx', content: chapters }]),
+    ['已保存'],
+    callTools(['save_file', { path: '方案.docx', content: '# 第二章 进度\n\n工期五十天。' }]),
+    ['已修改'],
+  ]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写一份方案', skillIds: ['写作'] })
+  await finish({ message: '工期改成五十天', skillIds: ['写作'], continueTaskId: id })
+  expect(paragraphsOf(join(projectDir, '方案.docx'))).toEqual([
+    '第一章 安全',
+    '旧的安全措施。',
+    '第二章 进度',
+    '工期五十天。',
+  ])
+  expect(readFileSync(join(projectDir, '方案.内容.md'), 'utf8')).toContain('最早的草稿。')
+})
+
+test('what a step saves for a Word file that its own script has just made gets into it too', async () => {
+  const script = join(scratchDir(), 'make.py')
+  const lines = ['采购合同', '交货期六十日。', '总价4200元。']
+  writeFileSync(
+    script,
+    `import docx\nd = docx.Document()\nfor t in ${JSON.stringify(lines)}: d.add_paragraph(t)\nd.save('合同.docx')`,
+  )
+  const replies: Reply[] = [callTools(['run_script', { script }]), saved('交货期三十日。'), ['已写好']]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { projectDir } = await taskRunner(server).finish({ message: '写一份合同', skillIds: ['写作'] })
+  expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual([lines[0], '交货期三十日。', lines[2]])
+  expect(readdirSync(projectDir).filter(name => name.endsWith('.md'))).toEqual([])
 })
 
 test('"只保留第八章" removes the rest', async () => {

@@ -14,7 +14,7 @@ import { decodeText } from '../../system/util'
 import { writeWholeFile } from '../../system/whole-files'
 import { changeText, changeWordFile, changeWordFileIf } from '../documents/changed-document'
 import { forExcel, isCsv } from '../documents/csv-file'
-import { draftPath } from '../documents/draft-path'
+import { changesPath } from '../documents/draft-path'
 import { type Changed, hasAskedPassages, wantsChange } from '../documents/revision'
 import { earlierFiles, filesToKeep, isResultFile } from './earlier-files'
 import { cutSaves } from './kept-files'
@@ -46,7 +46,10 @@ async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNo
   const cut = await cutSaves(step)
   const saved = new Set((step.savedFiles ?? []).map(path => pathKey(path)).filter(key => !cut.has(key)))
   const notes: StepNote[] = []
-  for (const file of round.kept.files) {
+  // What a script of the same step has made wasn't there to be kept.
+  const isNew = (path: string) => existsSync(changesPath(path)) && !round.kept.copyOf(path)
+  const made = (step.savedFiles ?? []).filter(isNew).map(path => ({ path, copy: path }))
+  for (const file of [...round.kept.files, ...made]) {
     if (!isChangeable(file.path)) continue
     const written = saved.has(pathKey(file.path)) ? file.path : twinOf(round, file, saved)
     const outcome = written && (await changeBySaved(file, written, wishOf(round)))
@@ -56,14 +59,18 @@ async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNo
 }
 
 /** A document outside the task's folder is saved there under its own name, because nothing may be saved beside it. */
-function twinOf({ outDir, kept }: Round, { path }: KeptFile, saved: ReadonlySet<string>): string {
+function twinOf({ outDir, kept }: Round, { path }: Pick<KeptFile, 'path'>, saved: ReadonlySet<string>): string {
   const twin = join(outDir, basename(path))
   const isOther = isBelow(outDir, path) || kept.files.some(file => samePath(file.path, twin))
   return !isOther && saved.has(pathKey(twin)) ? twin : ''
 }
 
 /** Nothing where the text was taken as it is. */
-async function changeBySaved({ copy }: KeptFile, written: string, wish: string): Promise<Outcome | undefined> {
+async function changeBySaved(
+  { copy }: Pick<KeptFile, 'copy'>,
+  written: string,
+  wish: string,
+): Promise<Outcome | undefined> {
   if (!isDocx(written)) {
     const [old, now] = [decodeText(await readFile(copy)), decodeText(await readFile(written))]
     const { content, ...outcome } = await changeText({ text: old, version: now, wish, isCsv: isCsv(written) })
@@ -72,8 +79,8 @@ async function changeBySaved({ copy }: KeptFile, written: string, wish: string):
     await writeText(written, content)
     return outcome
   }
-  const draft = draftPath(written)
-  if (!existsSync(draft)) {
+  const changes = changesPath(written)
+  if (!existsSync(changes)) {
     const outcome = await changeWordFileIf(
       written,
       { file: copy, version: { file: written }, wish },
@@ -81,9 +88,9 @@ async function changeBySaved({ copy }: KeptFile, written: string, wish: string):
     )
     return outcome.known > 0 ? outcome : undefined
   }
-  const text = decodeText(await readFile(draft))
+  const text = decodeText(await readFile(changes))
   const outcome = await changeWordFile({ file: written, version: { text }, wish }, written)
-  await rm(draft, { force: true })
+  await rm(changes, { force: true })
   return outcome
 }
 

@@ -11,7 +11,7 @@ import { decodeText, readBeginning } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn, withoutFence } from '../../documents/answered-text'
 import { csvText, isCsv } from '../../documents/csv-file'
-import { draftPath } from '../../documents/draft-path'
+import { changesPath } from '../../documents/draft-path'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isUntouched } from '../../documents/word-writer/untouched'
 
@@ -54,7 +54,7 @@ const ownContent = (path: string, content: string): string =>
 /** A text can't stand for such a file. What it changes is worked in when the step ends. */
 async function changeAside(path: string, { content, append, earlier = '' }: Writing): Promise<string> {
   const markdown = append ? earlier + breakBetween(earlier, content) + content : content
-  await writeWholeFile(draftPath(path), markdown)
+  await writeWholeFile(changesPath(path), markdown)
   return markdown
 }
 

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import { readArguments } from '../../../system/model-replies'
-import { draftPath } from '../../documents/draft-path'
+import { changesPath } from '../../documents/draft-path'
 import { salvageToolArgs } from './salvage-arguments'
 import { execSaveFile } from './save-file'
 
@@ -78,7 +78,7 @@ test('Markdown under a Word file’s name becomes one, piece by piece', async ()
   const aside = { message: expect.stringContaining('本步结束时') }
   expect(await save({ path, content: '丙' })).toMatchObject(aside)
   expect(await save({ path, content: '丁', append: true })).toMatchObject(aside)
-  expect([paragraphsOf(path), readFileSync(draftPath(path), 'utf8')]).toEqual([['乙', '用户写的'], '丁'])
+  expect([paragraphsOf(path), readFileSync(changesPath(path), 'utf8')]).toEqual([['乙', '用户写的'], '丁'])
   writeFileSync(path, '旧文本')
   await save({ path, content: '，新文本', append: true })
   expect(paragraphsOf(path)).toEqual(['旧文本，新文本'])
