@@ -12,7 +12,7 @@ import { isSameVersion } from '../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../system/paths'
 import { decodeText } from '../../system/util'
 import { writeWholeFile } from '../../system/whole-files'
-import { changeText, changeWordFile, changeWordFileIf } from '../documents/changed-document'
+import { changeText, changeWordFileIf } from '../documents/changed-document'
 import { forExcel, isCsv } from '../documents/csv-file'
 import { changesPath } from '../documents/draft-path'
 import { type Changed, hasAskedPassages, wantsChange } from '../documents/revision'
@@ -89,7 +89,11 @@ async function changeBySaved(
     return outcome.known > 0 ? outcome : undefined
   }
   const text = decodeText(await readFile(changes))
-  const outcome = await changeWordFile({ file: written, version: { text }, wish }, written)
+  const outcome = await changeWordFileIf(
+    written,
+    { file: written, version: { text }, wish },
+    ({ changes }) => changes > 0,
+  )
   await rm(changes, { force: true })
   return outcome
 }
