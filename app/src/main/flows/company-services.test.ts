@@ -73,11 +73,11 @@ test('a flow stops before a call that lacks something, and at a refusal', async 
 
   const clear = (value: string) =>
     runOnce([toolNode('c', ids.clear!, { inputs: [fixed('shelf', value)] })], [], { x: '' })
-  expect((await clear('{{last.shelf}}')).error).toContain('缺少必填输入：shelf')
+  expect((await clear('{{last.shelf}}')).error).toContain('参数「shelf」是空的')
   for (const meant of ['', '{{x}}']) await clear(meant)
   const each = toolNode('c', ids.clear!, { inputs: [fixed('shelf', '{{item}}')] })
   const cleared = await runOnce([node('l', 'loop', { list: '["A",""]' }), each], links('l.body>c'))
-  expect(cleared.error).toContain('缺少必填输入：shelf')
+  expect(cleared.error).toContain('参数「shelf」是空的')
   expect(arrived.slice(-3)).toEqual(['DELETE /stock', 'DELETE /stock', 'DELETE /stock?shelf=A'])
 })
 

@@ -6,7 +6,7 @@ import { printedText } from '../../system/util'
 export interface InvokeContext {
   workDir?: string
   taskId?: string | null
-  /** Who calls, for the audit log: "agent", "flow", "flow-test" or "test". */
+  /** Who calls, also for the audit log: "agent", "flow", "flow-test" or "test". */
   source?: string
   /** Where files lie that a service sends, for a caller without a folder of its own. */
   filesDir?: string

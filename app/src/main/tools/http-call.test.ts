@@ -160,6 +160,33 @@ test('a call that lacks what it needs doesn’t leave, whatever the way to run i
   expect(decodeURI(asked.join())).toBe('DELETE /orders?order=7&kind=普通&客户=甲')
 })
 
+test.each<[path: string, given: ToolValues, sent: string]>([
+  ['/orders', { status: '' }, ''],
+  ['/orders', { status: null, force: true }, ''],
+  ['/orders', { 状态: ' ' }, ''],
+  ['/orders', { ids: '[]' }, ''],
+  ['/orders?status={status}', { status: '' }, ''],
+  ['/orders', { status: '作废', ids: [] }, ''],
+  // Whoever means all says nothing, and one thing stays one thing.
+  ['/orders', {}, '/orders'],
+  ['/orders', { status: 0 }, '/orders?状态=0'],
+  ['/orders/{id}', { id: 7, status: '' }, '/orders/7'],
+])('a model’s deletion at %s with %j leaves only as wide as it was meant', async (path, given, sent) => {
+  const { tools, add } = toolRegistry()
+  const asked: string[] = []
+  const baseUrl = await serve(({ url = '' }, response) => {
+    asked.push(decodeURI(url))
+    response.end()
+  })
+  const params = [{ name: 'status', orig: '状态' }, { name: 'ids', type: 'array' as const }, { name: 'id' }]
+  const tool = add({ runtime: 'http', params, http: { baseUrl, method: 'DELETE', path } })
+  const { success, error = '' } = await tools.invoke(tool.id, given, { source: 'agent' })
+  expect([success, asked]).toEqual(sent ? [true, [sent]] : [false, []])
+  expect(error).toContain(sent ? '' : '是空的，删除的会比想要的多')
+  // A person who tries it sees the empty field.
+  expect((await tools.test(tool.id, given)).ok).toBe(true)
+})
+
 test.each<[string, RequestListener, string]>([
   ['a redirect', (_, response) => response.writeHead(302, { location: '/other' }).end(), '接口返回 HTTP 302'],
   ['a stall', (_, response) => response.write('{'), '接口调用超时（1 秒）'],

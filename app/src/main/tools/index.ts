@@ -46,6 +46,7 @@ import { parseOpenApi } from './open-api'
 import { declaredValues } from './param-schema'
 import { EXAMPLE_CODE } from './presets'
 import { functionNameOf, recordOf } from './records'
+import { refuseWiderDeletion } from './required-values'
 import { callScript } from './script-call'
 import { hasFiles, validate } from './validation'
 
@@ -247,6 +248,8 @@ export class ToolsService {
   }
 
   private async _run(tool: ToolRecord, given: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
+    // In the test bench a person sees which fields are empty.
+    if (context.source !== 'test') refuseWiderDeletion(tool, given)
     const params = declaredValues(tool, given)
     if (tool.runtime === 'mcp') {
       const { workDir, filesDir, signal } = context

@@ -35,17 +35,19 @@ function saysNothing(value: unknown): boolean {
 
 type Called = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'runtime' | 'http'>>
 
+const placeOf = (param: ToolParam, { runtime, http }: Called): ParamPlace =>
+  runtime === 'http' && http ? (param.place ?? usualPlace(http, [param.name, outsideName(param)])) : 'body'
+
 /** The values of a call, with the usual one of what it lacks. Fails with the names of what is still missing. */
-export function withRequired({ params, runtime, http }: Called, schema: Schema, given: ToolValues): ToolValues {
+export function withRequired(tool: Called, schema: Schema, given: ToolValues): ToolValues {
   const values = { ...given }
   const isMissing = (param: ToolParam) => {
     const value = asDeclared(param, values[param.name])
-    const place =
-      runtime === 'http' && http ? (param.place ?? usualPlace(http, [param.name, outsideName(param)])) : 'body'
+    const place = placeOf(param, tool)
     if (place !== 'body' && place !== 'field') return saysNothing(value)
     return isEmptyFor(value, fieldsOf(schema.properties)[param.name]) || (param.isFile === true && saysNothing(value))
   }
-  const missing = params.filter(param => {
+  const missing = tool.params.filter(param => {
     const { name, required, default: usual = '' } = param
     if (!required || !isMissing(param)) return false
     if (usual !== '') values[name] = usual
@@ -53,4 +55,26 @@ export function withRequired({ params, runtime, http }: Called, schema: Schema, 
   })
   refuseWithout(missing.map(({ name, orig = name }) => (orig === name ? name : `${name}（${orig}）`)))
   return values
+}
+
+/**
+ * Fails for a deletion that was to be narrowed down by something, such as a status, of which there is nothing: it would take
+ * more than anybody meant. Whoever does mean that leaves the parameter out.
+ */
+export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
+  const { runtime, http, params } = tool
+  if (runtime !== 'http' || http?.method !== 'DELETE') return
+  // `/orders/{id}` is one thing, whatever else is said of it.
+  if (/\}\/?$/.test(http.path.replace(/[?#].*/s, ''))) return
+  const empty = Object.entries(given).filter(([name, value]) => {
+    const param = params.find(each => each.name === name || outsideName(each) === name)
+    if (!param) return saysNothing(value)
+    const narrows = !['header', 'cookie'].includes(placeOf(param, tool))
+    // What is required has its own rule, and may have a usual value.
+    return narrows && !param.required && saysNothing(asDeclared(param, value))
+  })
+  if (empty.length === 0) return
+  throw new Error(
+    `参数「${empty.map(([name]) => name).join('、')}」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它`,
+  )
 }

@@ -56,14 +56,10 @@ function valuesFor(run: RunState, node: ToolNode, tool: ToolRecord) {
         if ((declared.default ?? '') === '') missing.push(inputName || param)
         // Where it was to come from there may be nothing, which is no empty text.
       } else if (value !== null) params[param] = value
-    } else if (isEmpty && isDeletion(tool) && !isLeftEmpty(run, input)) missing.push(param)
-    else if (!isEmpty || !declared || !isLeftOutWhenEmpty(declared, tool)) params[param] = value ?? ''
+    } else if (!isEmpty || !isLeftOut(run, input, declared, tool)) params[param] = value ?? ''
   }
   return { params, missing }
 }
-
-/** Without the value that an earlier step was to find, many a service deletes all. */
-const isDeletion = ({ runtime, http }: ToolRecord): boolean => runtime === 'http' && http?.method === 'DELETE'
 
 /** By the user, who means it so. An empty item among others is an oversight. */
 const isLeftEmpty = ({ data }: RunState, { from, value }: FlowParamBinding): boolean =>
@@ -129,7 +125,12 @@ function valueFor({ source }: ToolRecord, run: RunState, binding: FlowParamBindi
 
 /**
  * The canvas binds every parameter, also those that nobody fills. The empty text is no number and none of a choice, and
- * a plug-in refuses the whole call for it.
+ * a plug-in refuses the whole call for it. A deletion must hear of what an earlier step was to find and didn't.
  */
-const isLeftOutWhenEmpty = ({ type, options, place }: ToolParam, { runtime }: ToolRecord): boolean =>
-  runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length)
+function isLeftOut(run: RunState, input: FlowParamBinding, declared: ToolParam | undefined, tool: ToolRecord): boolean {
+  const { runtime, http } = tool
+  if (runtime === 'http' && http?.method === 'DELETE') return isLeftEmpty(run, input)
+  if (!declared) return false
+  const { type, options, place } = declared
+  return runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length)
+}

@@ -92,6 +92,10 @@ export const toolMessages: Phrases = [
   ['接口地址无法解析：', "The address can't be read: "],
   ['接口调用超时（', 'The interface did not answer in time ('],
   ['接口调用失败：', 'The call failed: '],
+  [
+    '」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它',
+    '" is empty, so more would be deleted than meant, and the call was not sent. Fill it in, or leave it out where nothing is to be narrowed down by it',
+  ],
   ['」要填数字，收到的是「', '" takes a number, and got "'],
   ['」要填一个能读取的文件，请求没有发出：', '" takes a file that can be read; no request was sent: '],
   [
