@@ -1,6 +1,6 @@
 /**
- * Imports run one way only. The order of the main process stands at the top of ARCHITECTURE.md and that of the teams'
- * folders at the top of their `index.ts`, and both are read from there.
+ * Imports run one way only. The order of the main process stands at the top of ARCHITECTURE.md, those of the teams' and
+ * the task runner's folders at the top of their `index.ts`, and all are read from there.
  */
 import { globSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
@@ -48,6 +48,14 @@ test('a folder of the teams imports only those below it, and all stand on the fi
   })
   expect(within.length).toBeGreaterThan(100)
   expect(named(wrong)).toEqual([])
+})
+
+test('a folder of the task runner imports only those below it', () => {
+  const floorOf = floors('main/tasks/index.ts')
+  const isDrawn = ([, subject, folder = '']: string[]) => subject === 'tasks' && floorOf.has(folder)
+  const within = imports.filter(({ from, to }) => isDrawn(from) && isDrawn(to) && from[2] !== to[2])
+  expect(within.length).toBeGreaterThan(30)
+  expect(named(within.filter(({ from, to }) => !(floorOf.get(from[2]!)! < floorOf.get(to[2]!)!)))).toEqual([])
 })
 
 test.each([

@@ -1,10 +1,10 @@
 /** A running step on a model connection of a scripted server, with everything that the model loops need around it. */
 
+import type { StepTools } from '../../src/main/tasks/bindings/step-tools'
 import { createRunContext, type RunContext } from '../../src/main/tasks/context'
 import type { RunDependencies } from '../../src/main/tasks/dependencies'
 import type { LiveStep, LiveTask } from '../../src/main/tasks/records'
-import { runStandaloneStep, type StandaloneStep } from '../../src/main/tasks/standalone-step'
-import type { StepTools } from '../../src/main/tasks/step-tools'
+import { runStandaloneStep, type StandaloneStep } from '../../src/main/tasks/steps/standalone-step'
 import type { ModelConfig } from '../../src/shared/connections/chat-models'
 import { uuid } from '../../src/system/util'
 import { idleNeighbours } from './idle-neighbours'

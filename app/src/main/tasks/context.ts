@@ -8,10 +8,10 @@ import { WordMarks } from '../documents/word-marks'
 import { createToolContext, type ToolContext } from '../model-loop/built-in'
 import type { RunDependencies } from './dependencies'
 import { pushStepEvent } from './events'
+import type { ArtifactClaims } from './files/round-artifacts'
+import { isFileLocked } from './files/word-files'
 import { Confirmations } from './main-document/confirmations'
 import type { LiveStep, LiveTask } from './records'
-import type { ArtifactClaims } from './round-artifacts'
-import { isFileLocked } from './word-files'
 
 export interface RunContext extends ToolContext<RunDependencies> {
   /** Records a process event on the step and sends it to whoever follows the task. */

@@ -6,7 +6,7 @@
 import type { StepEvent } from '../../shared/tasks'
 import type { Emit } from '../../system/common'
 import { type DeltaType, deltaEvent, stepEvent } from '../model-loop/step-events'
-import { noteSavedFile } from './earlier-files'
+import { noteSavedFile } from './files/earlier-files'
 import { EVENT_HEARTBEAT_CHARS, MAX_STEP_EVENTS } from './limits'
 import { noteOutsideCall } from './outside-calls'
 import type { LiveStep, LiveTask } from './records'

@@ -2,28 +2,29 @@
  * The task runner. A request becomes a task with steps, which run one after another while any number of tasks run side
  * by side; whatever happens, what was done by then is kept.
  *
- * `plans.ts` turns a request into steps, `starting.ts` into a record, and `step-loop.ts` runs one round of it: as one
- * of the `local-commands/`, or step by step through `model-step.ts`, with its `instruction/`, `pictures/` and
- * `main-document/`. `round-artifacts.ts` finds the round's files, `task-store.ts` keeps the records. `progress/` and
- * `export/` only read a task.
+ * `plans.ts` turns a request into steps, `starting.ts` into a record, and `step-loop.ts` runs one round of it. Its work
+ * lies in folders, and each imports only those on the lines below its own:
  *
- * Each step's texts share its model's window (`step-texts.ts`): what earlier rounds have done (`prior-rounds.ts`), and
- * the attachments. `kept-files.ts` keeps what a step may write over, also beyond a kill (`left-files.ts`), and
- * `outside-calls.ts` what can't be undone. `resume-point.ts` says where a chain that failed goes on. `moved-work.ts` misses what isn't where a task has left it.
+ * ```
+ * steps/                       have a model work, called by the platform or in a session of an outside agent backend
+ * texts/                       what that model gets, within its window: instruction, request, attachments, earlier rounds
+ * instruction/                 who it is, what it can use, and which rules bind it
+ * pictures/ main-document/     what several steps do with one document
+ * local-commands/ bindings/    scripts that take the place of a model; tools, services and skills, here or gone
+ * files/ store/                what rounds find, make and may write over; the tasks' records on the disk
+ * ```
+ *
+ * `progress/` and `export/` only read a task. The files beside this one are for all of them: the records, what has
+ * happened in a step (`events.ts`, `step-notes.ts`), and what can't be undone (`outside-calls.ts`).
  *
  * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
  * is still ending: the new one waits for it (`running-rounds.ts`), and a loop whose round is no longer the task's
- * changes neither status nor result (`round.ts`).
+ * changes neither status nor result (`round.ts`). A chain that has failed goes on where `resume-point.ts` says.
  *
  * A task with a main document waits for the user after each step; it is saved first, because the wait may outlast the
  * application. Models never write the Word file of a new document: they write Markdown, and `documents/` renders it.
  * Whatever is bold or coloured by itself counts as a mark of the user's, so our own formatting goes into styles. Steps
  * that collect or insert pictures are judged by the disk, not by their words.
- *
- * `TaskStore` holds one scope's tasks: a small list, and a record with the details of each, read when somebody opens
- * it. The user's tasks that are too many lose their steps and go into a list of their own (`old-tasks.ts`). Only what
- * changed is written, beside the event loop (`storeWriteLater`); what a user saves is written before it is answered. A
- * step that ends early keeps as its output what it had streamed, because most of its events go soon after.
  */
 
 import { takesWork } from '../../shared/connections/backend'
@@ -37,17 +38,17 @@ import { requireAnswer } from '../../system/silent-disks'
 import { trimmed, tryEnsureDir } from '../../system/util'
 import { killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE } from '../model-loop/cancelled'
-import { BackendSteps } from './backend-steps'
+import { missingSkillsNotes, withArrivedSkills } from './bindings/missing-skills'
+import { missingResourcesNote } from './bindings/removed-resources'
 import { interrupt, STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
-import { settleLeftFiles } from './left-files'
+import { settleLeftFiles } from './files/left-files'
+import { findWork, movedProjectNote } from './files/moved-work'
+import { requireOutputFolder } from './files/output-folders'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
-import { missingSkillsNotes, withArrivedSkills } from './missing-skills'
-import { findWork, movedProjectNote } from './moved-work'
-import { requireOutputFolder } from './output-folders'
 import { outsideCallsText } from './outside-calls'
 import {
   connectionOf,
@@ -60,11 +61,11 @@ import {
 import { ProgressQuestions, type ProgressRequest, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveTask } from './records'
-import { missingResourcesNote } from './removed-resources'
 import type { StartOptions } from './round'
 import { RunningRounds } from './running-rounds'
 import { continueTask, createTask, noteOrigin, refuseContinuation } from './starting'
-import { TaskStore } from './task-store'
+import { BackendSteps } from './steps/backend-steps'
+import { TaskStore } from './store/task-store'
 import { findSilentPlaces, taskDetail, taskSummary } from './task-views'
 import { endUnfinished } from './unfinished-steps'
 

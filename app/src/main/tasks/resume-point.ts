@@ -1,8 +1,9 @@
 /** Where a chain of steps goes on whose last round didn't come to its end. What was done by then isn't done again. */
+
+import { isWordFileThere } from './files/word-files'
 import type { StepPlan } from './plans'
 import type { LiveStep } from './records'
 import type { Round } from './round'
-import { isWordFileThere } from './word-files'
 
 interface ResumePoint {
   position: number

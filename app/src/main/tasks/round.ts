@@ -1,10 +1,10 @@
 /** What a round is started with, and whether it may still go on. */
 import type { Attachment, StartTaskParams, TaskRecord } from '../../shared/tasks'
-import type { AttachmentText } from './attachments'
-import type { KeptFiles } from './kept-files'
+import type { KeptFiles } from './files/kept-files'
+import type { FolderSnapshot } from './files/round-artifacts'
 import type { StepPlan } from './plans'
 import type { LiveTask } from './records'
-import type { FolderSnapshot } from './round-artifacts'
+import type { AttachmentText } from './texts/attachments'
 
 /** What other services may ask of a task that they start. The page can't. */
 export interface StartOptions {

@@ -3,7 +3,8 @@ import '../../shared/english'
 import { translateRemarks } from '../../shared/english/forms'
 import { CHINESE, setLang } from '../../shared/english/texts'
 import type { StepNote, StepText } from '../../shared/tasks'
-import { addNotes, aftermathOf, answerOf, doubtsOf, noteText, takeApart } from './step-notes'
+import { addNotes, aftermathOf, answerOf, doubtsOf, noteText } from './step-notes'
+import { takeApart } from './store/old-notes'
 
 const NOTES: StepNote[] = [
   { kind: 'resumed', times: 2 },

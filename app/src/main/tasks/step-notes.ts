@@ -6,7 +6,6 @@
 import type { StepNote, StepText } from '../../shared/tasks'
 import { samePath } from '../../system/paths'
 import { cutWhole } from '../../system/util'
-import { withoutOldNotes } from './old-notes'
 
 const LISTED = 5
 
@@ -53,13 +52,6 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'unanswered',
     'old-note',
   )
-
-/** A stored step that has both in one text is taken apart. */
-export function takeApart(step: StepText): void {
-  if (step.notes || !step.output) return
-  const { answer, notes } = withoutOldNotes(step.output)
-  Object.assign(step, notes.length > 0 ? { answer, notes } : { notes })
-}
 
 export function noteText(note: StepNote): string {
   switch (note.kind) {

@@ -8,7 +8,7 @@ import { replaceFileLater } from '../../../system/whole-files'
 import { askWorker } from '../../../system/workers'
 import type { RunService } from '..'
 import type { RunDependencies } from '../dependencies'
-import { taskWorkDir } from '../output-folders'
+import { taskWorkDir } from '../files/output-folders'
 import { answerOf, doubtsOf, noteText } from '../step-notes'
 
 interface ExportDependencies extends Pick<RunDependencies, 'projects'> {

@@ -5,8 +5,8 @@ import { isBelow } from '../../../system/paths'
 import { draftPath } from '../../documents/draft-path'
 import { picturePlace } from '../../documents/picture-places'
 import type { WordMarks } from '../../documents/word-marks'
+import { isDocx } from '../files/word-files'
 import { mainFilePreview } from '../main-document/preview'
-import { isDocx } from '../word-files'
 
 const MOST_CHARS = 30_000
 

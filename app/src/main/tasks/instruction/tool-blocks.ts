@@ -1,7 +1,7 @@
 /** What a step is told about its tools, and how to report what it has done with them. */
 import { HOW_TO_READ } from '../../model-loop/platform'
+import { hasTools, type StepTools } from '../bindings/step-tools'
 import type { Tools } from '../dependencies'
-import { hasTools, type StepTools } from '../step-tools'
 
 const NO_TOOLS =
   '【输出要求】本步骤未绑定技能或外部接口，本软件不会向模型提供文件/脚本/HTTP 工具（本次请求中已经给出的资料可以直接使用）：' +

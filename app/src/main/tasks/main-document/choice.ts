@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import type { Attachment, MainDocumentRef, StartTaskParams } from '../../../shared/tasks'
-import { isDocx } from '../word-files'
+import { isDocx } from '../files/word-files'
 
 type WantedFile = StartTaskParams['mainFile']
 

@@ -10,8 +10,8 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { draftPath, draftStem } from '../../documents/draft-path'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import type { FolderSnapshot } from '../round-artifacts'
-import { isDocx, isRealDocx } from '../word-files'
+import type { FolderSnapshot } from '../files/round-artifacts'
+import { isDocx, isRealDocx } from '../files/word-files'
 import { type Draft, joinDrafts } from './joined-drafts'
 
 const MIN_CHARACTERS = 80

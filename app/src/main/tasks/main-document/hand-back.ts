@@ -10,9 +10,9 @@ import { errorText, readBeginning, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import type { RunContext } from '../context'
-import { taskWorkDir } from '../output-folders'
+import { taskWorkDir } from '../files/output-folders'
+import { isDocx, isRealDocx } from '../files/word-files'
 import type { LiveTask } from '../records'
-import { isDocx, isRealDocx } from '../word-files'
 
 const LISTED_MARKS = 12
 const NOT_WAITING =

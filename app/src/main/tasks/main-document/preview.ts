@@ -4,7 +4,7 @@ import { extname } from 'node:path'
 import { decodeText } from '../../../system/util'
 import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import { probePythonDeps } from '../../skills/python-modules'
-import { isDocx } from '../word-files'
+import { isDocx } from '../files/word-files'
 
 const WORD_CHARS = 2600
 const TEXT_CHARS = 3000

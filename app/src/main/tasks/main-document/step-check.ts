@@ -4,9 +4,9 @@ import type { FileFingerprint, StepFileCheck } from '../../../shared/tasks'
 import { fileFingerprint } from '../../../system/file-version'
 import { samePath } from '../../../system/paths'
 import { draftPath } from '../../documents/draft-path'
+import { isRealDocx } from '../files/word-files'
 import type { LiveStep } from '../records'
 import { answerOf, notesOf, noteText } from '../step-notes'
-import { isRealDocx } from '../word-files'
 
 const IN_PATH = '[^\\s"\'`）】]'
 /** Slashes also stand in web addresses and in "和/或". */

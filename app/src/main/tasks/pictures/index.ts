@@ -7,12 +7,12 @@
  * `mapping.ts` of marks to pictures for a model to run.
  */
 import { pathKey } from '../../../system/paths'
+import type { StepTools } from '../bindings/step-tools'
 import { isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
 import { toolEventsOf } from '../events'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
-import type { StepTools } from '../step-tools'
 import { deterministicImageCollect, keywordOf } from './collection'
 import { prepareInsertion } from './insertion'
 import { type PictureRole, pictureRoleOf, pictureServiceOf } from './roles'

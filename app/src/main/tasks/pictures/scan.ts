@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { entriesIn } from '../../../system/lenient-files'
 import { isBesideOpenDocument } from '../../../system/paths'
 import { bilingual, folderIn } from '../../../system/user-language'
-import { isKeptFolder } from '../folder-walk'
+import { isKeptFolder } from '../files/folder-walk'
 
 interface ImageAssetScan {
   /** The folder with the pictures that are meant; the scanned one when there are none. */

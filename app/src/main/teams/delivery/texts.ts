@@ -4,7 +4,7 @@ import { statOf } from '../../../system/lenient-files'
 import { readDocumentText } from '../../documents/document-text'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { readDocText, readDocxText } from '../../documents/word-text'
-import { isRealDocx, isZipPackage } from '../../tasks/word-files'
+import { isRealDocx, isZipPackage } from '../../tasks/files/word-files'
 
 const PLAIN = ['.md', '.markdown', '.txt', '.json', '.csv']
 

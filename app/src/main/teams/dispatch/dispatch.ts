@@ -2,7 +2,7 @@
 
 import type { ManagerHistoryEntry } from '../../../shared/teams/managers'
 import { randomHex, trimmed, truncate } from '../../../system/util'
-import { projectRootDir } from '../../tasks/output-folders'
+import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { voicesOf } from '../managers/chat'
 import { changeManager, requireManager } from '../managers/records'

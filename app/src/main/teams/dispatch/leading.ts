@@ -1,7 +1,7 @@
 /** Orders to a management group, and answers to what it or its teams ask: in words, as a phone sends them. */
 
 import type { ManagerTeamConfirm } from '../../../shared/teams/managers'
-import { projectRootDir } from '../../tasks/output-folders'
+import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
 import { managerPendingTeamConfirms } from '../managers/records'

@@ -1,7 +1,7 @@
 /** What a member is told. Files of others are named by their paths; whoever has no tools gets their texts too. */
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { DONE_OUTSIDE } from '../../tasks/prior-rounds'
+import { DONE_OUTSIDE } from '../../tasks/texts/prior-rounds'
 import { memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
 import { ANSWER_IS_FILE, labelled, lines } from './lines'
 

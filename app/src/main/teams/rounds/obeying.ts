@@ -1,6 +1,6 @@
 /** An order means the same in every state of the team, and is never planned as a goal. */
 import { isActive, type TeamRecord } from '../../../shared/teams'
-import { projectRootDir } from '../../tasks/output-folders'
+import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { declines, type Order } from '../orders'
 import { type Goal, projectOf, type TeamRound } from '../round'

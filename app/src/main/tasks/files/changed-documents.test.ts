@@ -1,0 +1,196 @@
+/** The user's own document, or an earlier result, over models that have no scripts: what they write becomes a change of it. */
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
+import { scratchDir } from '../../../../test/support/scratch'
+import { taskRunner } from '../../../../test/support/task-runner'
+import { paragraphsOf, withDocx } from '../../../../test/support/word'
+import type { StartTaskParams } from '../../../shared/tasks'
+
+const LINES = [
+  '采购合同',
+  '第一条 甲方向乙方采购水泵十台。',
+  '第二条 乙方应在六十日内交货。',
+  '第三条 合同总价4200元。',
+  '甲方（盖章）：',
+]
+/** With a bold name in each clause, so that it holds more than text. */
+function contractIn(folder: string): string {
+  const file = join(folder, '合同.docx')
+  const lines = `
+for text in json.loads(args[1]):
+    p = d.add_paragraph()
+    p.add_run(text[:3]).bold = True
+    p.add_run(text[3:])
+d.save(args[0])`
+  withDocx(null, lines, file, JSON.stringify(LINES))
+  return file
+}
+/** Goes on at each look at the document. */
+async function through({ run, eventsOf }: ReturnType<typeof taskRunner>, params: Partial<StartTaskParams>) {
+  const { id } = run.startTask({ mode: 'manual', message: '', ...params })
+  const isOver = () => {
+    run.confirmStep(id, 'continue')
+    return eventsOf(id).some(({ taskEnd }) => taskEnd)
+  }
+  await vi.waitUntil(isOver, { timeout: 60_000, interval: 10 })
+  return run.getTask(id)
+}
+const boldIn = (file: string) => withDocx<string[]>(file, 'show([p.runs[0].text for p in d.paragraphs])')
+const changed = LINES.map(line => line.replace('六十日', '三十日'))
+const saved = (content: string): Reply => callTools(['save_file', { path: '合同.docx', content }])
+
+test.each([
+  ['pairs of passages', ['【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。【完】'], []],
+  ['the clause alone', ['第二条 乙方应在三十日内交货。'], []],
+  ['the whole text', [`好的，以下是修改后的全文：\n\n${changed.join('\n\n')}`], []],
+  ['the clause alone, by a model that could have saved it', ['第二条 乙方应在三十日内交货。'], ['写作']],
+  ['a file with the clause', saved(changed[2]!), ['写作']],
+  ['a file with the whole text', saved(changed.join('\n')), ['写作']],
+] as [string, Reply, string[]][])('%s changes one clause of the attached contract', async (_what, reply, skillIds) => {
+  const replies = [reply, ['已修改并保存。']]
+  await using server = await startModelServer(({ index }) => replies[Math.min(index, 1)]!)
+  const desk = scratchDir()
+  const file = contractIn(desk)
+  const original = readFileSync(file)
+  const attachments = [{ name: '合同.docx', path: file }]
+  const task = await through(taskRunner(server), { message: '交货期改成三十日', attachments, skillIds })
+  const { projectDir, finalText, status } = task
+  const inFolder = join(projectDir, '合同.docx')
+  const result = existsSync(inFolder) ? inFolder : file
+  expect([status, paragraphsOf(result)]).toEqual(['done', changed])
+  expect(boldIn(result)).toEqual(LINES.map(line => line.slice(0, 3)))
+  expect(finalText).toContain(`本步写出的改动已写入 ${result}`)
+  if (result === inFolder) expect(readFileSync(file).equals(original)).toBe(true)
+  else {
+    const [, copy] = /改动前的原件在：(.+)）/.exec(finalText)!
+    expect(readFileSync(copy!).equals(original)).toBe(true)
+  }
+  expect(readdirSync(projectDir).filter(name => name.endsWith('.改动.md'))).toEqual([])
+})
+
+test.each([
+  ['a question', '交货期是多久？', '第二条规定，乙方应在六十日内交货，也就是两个月。'],
+  ['a summary', '总结一下这份合同', '水泵十台，4200元，六十日内交货。'],
+  ['advice', '给我一些修改建议', '原文：第二条 乙方应在六十日内交货。\n修改为：第二条 乙方应在三十日内交货。'],
+  ['a bare claim', '交货期改成三十日', '已按要求修改合同并保存。'],
+])('%s changes nothing, and nobody is told that it did', async (what, message, answer) => {
+  await using server = await startModelServer([[answer]])
+  const file = contractIn(scratchDir())
+  const original = readFileSync(file)
+  const attachments = [{ name: '合同.docx', path: file }]
+  const { finalText } = await through(taskRunner(server), { message, attachments })
+  expect(readFileSync(file).equals(original)).toBe(true)
+  expect(finalText.includes('本步没有改动文件')).toBe(what === 'a bare claim')
+})
+
+test('a change that fits nowhere is told', async () => {
+  await using server = await startModelServer([['【原文】乙方应在九十日内付款。【改为】乙方应在三十日内付款。【完】']])
+  const file = contractIn(scratchDir())
+  const original = readFileSync(file)
+  const attachments = [{ name: '合同.docx', path: file }]
+  const { finalText } = await through(taskRunner(server), { message: '付款期能不能改成三十日？', attachments })
+  expect(readFileSync(file).equals(original)).toBe(true)
+  expect(finalText).toContain('里没有这些改动，因为没能确定它们该写在哪里：「乙方应在三十日内付款。」')
+})
+
+test.each([
+  [
+    '报告.md',
+    '# 报告\n\n## 第七章 安全\n\n旧的安全措施。\n\n## 第八章 进度\n\n工期六十天。\n',
+    '## 第8章 进度\n\n工期五十天。',
+    ['六十天', '五十天'],
+  ],
+  ['价目.csv', '型号,单价\r\nA-1,4200\r\nA-2,5300\r\n', 'A-1,4600', ['4200', '4600']],
+])('a part that is saved over %s of an earlier round changes that part', async (path, whole, part, [from, to]) => {
+  const replies: Reply[] = [
+    callTools(['save_file', { path, content: whole }]),
+    ['已保存'],
+    callTools(['save_file', { path, content: part }]),
+    ['已修改并保存'],
+    ['已修改并保存。'],
+  ]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写一份', skillIds: ['写作'] })
+  const file = join(projectDir, path)
+  const before = readFileSync(file, 'utf8')
+  await finish({ message: '改一下进度和单价', skillIds: ['写作'], continueTaskId: id })
+  expect(readFileSync(file, 'utf8')).toBe(before.replace(from!, to!))
+
+  const claimed = await finish({ message: '再改一下', skillIds: ['写作'], continueTaskId: id })
+  expect(claimed.finalText).toContain(`本步没有改动文件，这些文件与之前相同：${file}`)
+})
+
+test('the draft that a Word file was once made of is no change of it', async () => {
+  const chapters = ['# 第一章 安全', '旧的安全措施。', '# 第二章 进度', '工期六十天。'].join('\n\n')
+  const replies: Reply[] = [
+    callTools(['save_file', { path: '方案.内容.md', content: '# 第一章 安全\n\n最早的草稿。' }]),
+    callTools(['save_file', { path: '方案.docx', content: chapters }]),
+    ['已保存'],
+    callTools(['save_file', { path: '方案.docx', content: '# 第二章 进度\n\n工期五十天。' }]),
+    ['已修改'],
+  ]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写一份方案', skillIds: ['写作'] })
+  await finish({ message: '工期改成五十天', skillIds: ['写作'], continueTaskId: id })
+  expect(paragraphsOf(join(projectDir, '方案.docx'))).toEqual([
+    '第一章 安全',
+    '旧的安全措施。',
+    '第二章 进度',
+    '工期五十天。',
+  ])
+  expect(readFileSync(join(projectDir, '方案.内容.md'), 'utf8')).toContain('最早的草稿。')
+})
+
+test('what a step saves for a Word file that its own script has just made gets into it too', async () => {
+  const script = join(scratchDir(), 'make.py')
+  const lines = ['采购合同', '交货期六十日。', '总价4200元。']
+  writeFileSync(
+    script,
+    `import docx\nd = docx.Document()\nfor t in ${JSON.stringify(lines)}: d.add_paragraph(t)\nd.save('合同.docx')`,
+  )
+  const replies: Reply[] = [callTools(['run_script', { script }]), saved('交货期三十日。'), ['已写好']]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { projectDir } = await taskRunner(server).finish({ message: '写一份合同', skillIds: ['写作'] })
+  expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual([lines[0], '交货期三十日。', lines[2]])
+  expect(readdirSync(projectDir).filter(name => name.endsWith('.md'))).toEqual([])
+})
+
+test('"只保留第八章" removes the rest', async () => {
+  const whole = '# 第七章 安全\n\n旧的安全措施。\n\n# 第八章 进度\n\n工期六十天。\n'
+  const replies: Reply[] = [
+    callTools(['save_file', { path: 'a.md', content: '# 第八章 进度\n\n工期六十天。\n' }]),
+    ['好'],
+  ]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const file = join(scratchDir(), 'a.md')
+  writeFileSync(file, whole)
+  const { projectDir } = await taskRunner(server).finish({
+    message: '只保留第八章',
+    skillIds: ['写作'],
+    attachments: [{ name: 'a.md', path: file }],
+  })
+  expect(readFileSync(join(projectDir, 'a.md'), 'utf8')).toBe('# 第八章 进度\n\n工期六十天。\n')
+})
+
+test('what a step tells of its files is true of data, and of what the task itself has made', async () => {
+  const text = '# 报告\n\n## 第七章 安全\n\n旧的安全措施。\n\n## 第八章 进度\n\n工期六十天。\n'
+  const replies: Reply[] = [
+    callTools(['save_file', { path: '报告.md', content: text }], ['save_file', { path: 'plan.json', content: '[1]' }]),
+    ['好'],
+    callTools(['save_file', { path: 'plan.json', content: '[1, 2]' }]),
+    ['已修改并保存 plan.json'],
+    ['## 第八章 进度\n\n工期五十天。'],
+  ]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const data = await finish({ message: '数据加上 2', skillIds: ['写作'], continueTaskId: id })
+  expect(data.finalText).toBe('已修改并保存 plan.json')
+  const answered = await finish({ message: '工期改成五十天', continueTaskId: id })
+  const told = `（说明：本步写出的改动已写入 ${join(projectDir, '报告.md')}，其余内容保持原样）`
+  expect(answered.finalText).toBe(`## 第八章 进度\n\n工期五十天。\n\n${told}`)
+})

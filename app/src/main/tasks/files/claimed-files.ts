@@ -1,0 +1,90 @@
+/**
+ * Models like to say that they have saved a file. This checks the paths that an answer names, and tells when a file
+ * doesn't exist or isn't the Word document that it claims to be.
+ */
+import { win32 } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
+import { existsInTime, isSilent } from '../../../system/silent-disks'
+import { walkFiles } from './folder-walk'
+import { isRealDocx } from './word-files'
+
+const COMPONENT = '[^\\s"\'`<>|?*，。、；：！？\\\\]+'
+const WINDOWS_PATH = new RegExp(`[A-Za-z]:\\\\${COMPONENT}(?:\\\\${COMPONENT})*`, 'g')
+/** Only behind a blank, a quote or a bracket: slashes also stand in web addresses, fractions and "和/或". */
+const POSIX_PATH =
+  /(?<=^|[\s"'`（(【「《“：:，。、；])\/[^\s"'`<>|?*，。、；：！？/]+(?:\/[^\s"'`<>|?*，。、；：！？/]+)+/g
+/** Looks only where a run of marks begins: models that lose their way write the same one thousands of times. */
+const CLOSING_MARKS = /(?<![。，、；：,.!?！？）)\]】》"'`])[。，、；：,.!?！？）)\]】》"'`]+$/
+const FILE_ENDING = /\.[A-Za-z0-9]{2,5}$/
+const NAME_ENDS = /\.[A-Za-z0-9]{2,5}(?![\p{L}\p{N}_-])/gu
+/** Of the places in a line where a file's name may end. */
+const MAX_TRIED = 8
+
+/** Nothing is said of files whose server takes longer. */
+const PATIENCE_MS = 5000
+
+const MAX_SHOWN = 5
+const HINT_DEPTH = 4
+
+interface StepContext {
+  standalone?: boolean
+  skillIds?: string[]
+  workDir?: string
+}
+
+export async function verifyClaimedFiles(
+  answer: string,
+  { standalone = false, skillIds = [], workDir = '' }: StepContext = {},
+): Promise<StepNote[]> {
+  const missing: string[] = []
+  const fakes: string[] = []
+  for (const path of await claimedPaths(answer, workDir)) {
+    const exists = await isThere(path)
+    if (exists === false && FILE_ENDING.test(path)) missing.push(path)
+    if (exists && (await isRealDocx(path)) === false) fakes.push(path)
+  }
+  const notes: StepNote[] = []
+  if (missing.length > 0) {
+    const hint = standalone ? 'standalone' : skillIds.length > 0 ? 'skill' : undefined
+    notes.push({ kind: 'missing-files', paths: missing, foundAt: await filesNamedLike(missing, workDir), hint })
+  }
+  if (fakes.length > 0) notes.push({ kind: 'no-word-files', paths: fakes })
+  return notes
+}
+
+/** Nothing where there is no answer. One after the other: a disk that has kept one waiting isn't asked again. */
+const isThere = async (path: string): Promise<boolean | undefined> =>
+  isSilent(path) ? undefined : existsInTime(path, PATIENCE_MS)
+
+export async function claimedPaths(text: string, workDir = '', platform = process.platform): Promise<string[]> {
+  const paths = new Set<string>()
+  for (const { 0: path, index } of text.matchAll(platform === 'win32' ? WINDOWS_PATH : POSIX_PATH)) {
+    paths.add((await spacedPath(text, index, workDir)) ?? path.replace(CLOSING_MARKS, ''))
+  }
+  return [...paths]
+}
+
+/**
+ * Folders are named after requests, with blanks, commas and brackets. What goes on behind one of these is a path if there
+ * is such a file, or if it begins with the step's own folder.
+ */
+async function spacedPath(text: string, start: number, workDir: string): Promise<string | undefined> {
+  const line = text.slice(start, start + 1000).split('\n', 1)[0]!
+  const paths = Array.from(line.matchAll(NAME_ENDS), ({ 0: { length }, index }) => line.slice(0, index + length))
+  const isInFolder = (path: string) => workDir !== '' && path.length > workDir.length && path.startsWith(workDir)
+  for (const path of paths.slice(0, MAX_TRIED)) if (await isThere(path)) return path
+  return paths.find(isInFolder)
+}
+
+// Windows' own rule takes both kinds of slashes.
+const comparableName = (path: string): string => win32.basename(path).toLowerCase()
+
+async function filesNamedLike(missing: string[], folder: string): Promise<string[]> {
+  if (!folder) return []
+  const names = new Set(missing.map(comparableName))
+  const files = await walkFiles(folder, { maxDepth: HINT_DEPTH, skip: ['.git', 'node_modules'], followLinks: false })
+  return files
+    .map(({ path }) => path)
+    .filter(path => names.has(comparableName(path)))
+    .slice(0, MAX_SHOWN)
+}

@@ -1,0 +1,299 @@
+/**
+ * What a step writes over stays: files that the user gave or has changed by hand, and what earlier rounds and steps have
+ * made. A whole copy is made before each step that can write, in a folder of the task's own. It goes only when the file is
+ * as it was, or whole in its place again. The user hears of it wherever more may be gone than was asked for.
+ *
+ * A version that broke off gives its place back to the one before it.
+ */
+import { constants } from 'node:fs'
+import { access, copyFile, link, mkdir, open, rm, rmdir, utimes } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
+import { readToolResult } from '../../../shared/tasks/tool-results'
+import { versionAt, versionOf } from '../../../system/file-version'
+import { freeFilePath, takeFreeFilePath } from '../../../system/free-names'
+import { statOf } from '../../../system/lenient-files'
+import { pathKey, samePath } from '../../../system/paths'
+import { bilingual } from '../../../system/user-language'
+import { errorText } from '../../../system/util'
+import { takePlaceOf } from '../../../system/whole-files'
+import { lossOf } from '../../documents/loss'
+import type { FileToKeep, KeptFile, LiveStep } from '../records'
+import { keptFolder, walkFiles } from './folder-walk'
+
+type EndedStep = Pick<LiveStep, 'events' | 'status' | '_roundLimitHit'>
+
+/** How a step has left a file. Nothing where it is gone. */
+type Change = KeptFile & { now: FileState | undefined }
+
+const PACKAGES = /\.(?:docx|xlsx|xlsm|pptx)$/i
+/** Below the task's folder, where a file that was moved is looked for. */
+const MOVED_DEPTH = 4
+
+export class KeptFiles {
+  /** Each has a copy of the version that is in its place. */
+  private readonly _kept: Map<string, KeptFile>
+  /** How the round's steps have left what they have changed. */
+  private readonly _left = new Map<string, string>()
+
+  /** With the `kept` ones of a step that the application's end has broken off. */
+  constructor(
+    private readonly _folder: string,
+    kept: readonly KeptFile[] = [],
+  ) {
+    this._kept = new Map(kept.map(file => [pathKey(file.path), file]))
+  }
+
+  /** What somebody else has saved while the step was at work. */
+  private _theirs: string[] = []
+  /** Those that could not be put back yet. */
+  readonly stuck: KeptFile[] = []
+
+  get files(): KeptFile[] {
+    return [...this._kept.values()]
+  }
+
+  /** Before a step that can write. Fails when a file can't be kept: then nothing may touch it. */
+  async keep(files: readonly FileToKeep[]): Promise<void> {
+    for (const file of files) {
+      const key = pathKey(file.path)
+      const known = this._kept.get(key)
+      const found = (await isWritable(file.path)) ? await stateOf(file.path) : undefined
+      if (!found || known?.state === found.state) continue
+      const left = known?.state ?? this._left.get(key)
+      if (known) await this._forget(known)
+      // Between two steps only the user changes it.
+      const origin = left && left !== found.state && file.origin !== 'given' ? 'edited' : file.origin
+      try {
+        this._kept.set(key, { ...file, ...found, origin, copy: await this._copy(file.path) })
+      } catch (error) {
+        if (await statOf(file.path)) {
+          throw new Error(`无法保留「${basename(file.path)}」的原件，因此没有改动任何文件：${errorText(error)}`)
+        }
+      }
+    }
+  }
+
+  /**
+   * After a step, however it has ended. Answers what the user must know. Somebody else has saved the `foreign` file
+   * meanwhile, so it can't be said that the step has changed it. `wish` is what the user wants changed.
+   */
+  async settle(step: EndedStep, { foreign = '', wish = '' } = {}): Promise<StepNote[]> {
+    const changed = await this._changes()
+    const unfinished = await unfinishedOf(changed, step)
+    const copies = { originals: [] as string[], edited: [] as string[], lacking: [] as string[] }
+    const putBack: StepNote[] = []
+    for (const file of changed) {
+      const { path, copy } = file
+      if (!samePath(path, foreign)) {
+        if (unfinished.includes(file)) putBack.push(await this._putBack(file))
+        else {
+          const reason = await this._reasonToTell(file, wish)
+          if (reason) copies[reason].push(copy)
+        }
+      }
+      this._kept.delete(pathKey(path))
+      this._left.set(pathKey(path), await versionAt(path))
+    }
+    const noteOn = (kind: keyof typeof copies): StepNote[] =>
+      copies[kind].length > 0 ? [{ kind, paths: copies[kind] }] : []
+    return [...noteOn('originals'), ...noteOn('edited'), ...putBack, ...noteOn('lacking')]
+  }
+
+  /** Tries again where a file was open. What has changed since is as the user wants it. */
+  async putBackStuck(): Promise<StepNote[]> {
+    const notes: StepNote[] = []
+    for (const file of this.files.filter(({ stuck }) => stuck !== undefined)) {
+      this._kept.delete(pathKey(file.path))
+      const now = await stateOf(file.path)
+      if (now?.state === file.stuck) notes.push(await this._putBack({ ...file, now }))
+    }
+    return notes.filter(({ kind }) => kind === 'restored')
+  }
+
+  /** Those that are as they were when they were kept. */
+  async unchanged(): Promise<string[]> {
+    const changed = new Set((await this._changes()).map(({ path }) => path))
+    return this.files.flatMap(({ path }) => (changed.has(path) ? [] : path))
+  }
+
+  async keepTheirs(path: string): Promise<string> {
+    const copy = await this._copy(path)
+    this._theirs.push(copy)
+    return copy
+  }
+
+  /** Those copies of the last step that it has gone on from. */
+  async theirsOfStep(): Promise<string[]> {
+    const copies = this._theirs
+    this._theirs = []
+    const found = await Promise.all(copies.map(statOf))
+    return copies.filter((_copy, index) => found[index])
+  }
+
+  /** Where the file is as a step has found it; empty when it isn't kept. */
+  copyOf(path: string): string {
+    return this._kept.get(pathKey(path))?.copy ?? ''
+  }
+
+  /** At the round's end. What nobody has changed needs no copy. */
+  async end(): Promise<void> {
+    const changed = new Set((await this._changes()).map(({ copy }) => copy))
+    for (const file of this.files) if (!changed.has(file.copy)) await this._forget(file)
+    await rmdir(join(this._folder, keptFolder())).catch(() => {})
+  }
+
+  private async _changes(): Promise<Change[]> {
+    const files = await Promise.all(this.files.map(async file => ({ ...file, now: await stateOf(file.path) })))
+    return files.filter(({ state, now }) => now?.state !== state)
+  }
+
+  private async _copy(path: string): Promise<string> {
+    const folder = join(this._folder, keptFolder())
+    await mkdir(folder, { recursive: true })
+    // Another task of the same folder may keep a file of this name.
+    const copy = await takeFreeFilePath(join(folder, basename(path)))
+    try {
+      await copyFile(path, copy, constants.COPYFILE_FICLONE)
+      await keepTime(copy, path)
+      return copy
+    } catch (error) {
+      await rm(copy, { force: true }).catch(() => {})
+      throw error
+    }
+  }
+
+  /** Why the user must hear of the copy. One that nobody can miss goes. */
+  private async _reasonToTell(file: Change, wish: string): Promise<'originals' | 'edited' | 'lacking' | undefined> {
+    const { origin, copy } = file
+    if (origin === 'given') return 'originals'
+    if (origin === 'edited') return 'edited'
+    const loss = await this._lossOf(file, wish)
+    if (loss === 'more') return 'lacking'
+    // What the round itself has made in between is nobody's result.
+    if (loss === 'nothing' || origin === 'new') await rm(copy, { force: true }).catch(() => {})
+    return undefined
+  }
+
+  /** The unfinished version stays beside it. */
+  private async _putBack({ now, ...file }: Change): Promise<StepNote> {
+    const { path, copy } = file
+    const ending = extname(path)
+    const name = basename(path, ending) + bilingual('（未写完）', ' (unfinished)') + ending
+    const unfinished = now ? await freeFilePath(join(dirname(path), name)) : ''
+    try {
+      await replaceKeeping(path, copy, unfinished)
+      return { kind: 'restored', path, unfinished }
+    } catch {
+      const isInPlace = now !== undefined && (await stateOf(path))?.state === now.state
+      if (isInPlace) await rm(unfinished, { force: true }).catch(() => {})
+      this.stuck.push({ ...file, stuck: (await stateOf(path))?.state })
+      return { kind: 'not-restored', path, before: copy }
+    }
+  }
+
+  private async _lossOf({ path, copy, state, now }: Change, wish: string) {
+    if (now) return lossOf(copy, path, wish)
+    // It may only have got another name.
+    const files = await walkFiles(this._folder, { maxDepth: MOVED_DEPTH, skip: [], followLinks: false })
+    return files.some(file => versionOf(file) === state) ? 'nothing' : 'more'
+  }
+
+  private async _forget(file: KeptFile): Promise<void> {
+    this._kept.delete(pathKey(file.path))
+    await rm(file.copy, { force: true }).catch(() => {})
+  }
+}
+
+interface FileState {
+  /** As a text, for comparing. */
+  state: string
+  size: number
+  mtimeMs: number
+}
+
+async function stateOf(path: string): Promise<FileState | undefined> {
+  const found = await statOf(path)
+  return found?.isFile() ? { state: versionOf(found), size: found.size, mtimeMs: found.mtimeMs } : undefined
+}
+
+/** What can't be written needs no copy. */
+const isWritable = (path: string): Promise<boolean> =>
+  access(path, constants.W_OK).then(
+    () => true,
+    () => false,
+  )
+
+/** What is in the place of `path` gets another name, if there is anything. */
+async function replaceKeeping(path: string, copy: string, name: string): Promise<void> {
+  try {
+    // Takes no room: the version may have broken off because the disk is full.
+    if (name) await link(path, name)
+    await takePlaceOf(path, copy)
+  } catch {
+    // On Windows, whoever has a file open keeps it from being replaced, but perhaps not from being written.
+    if (name) await rm(name, { force: true })
+    if (name) await copyFile(path, name, constants.COPYFILE_EXCL)
+    await writeOver(path, copy)
+  }
+}
+
+/** The copy goes when the file has all of it. */
+async function writeOver(path: string, copy: string): Promise<void> {
+  await copyFile(copy, path)
+  await keepTime(path, copy)
+  await rm(copy, { force: true }).catch(() => {})
+}
+
+async function keepTime(path: string, model: string): Promise<void> {
+  const { atime, mtime } = (await statOf(model)) ?? { atime: new Date(), mtime: new Date() }
+  await utimes(path, atime, mtime).catch(() => {})
+}
+
+/** Those whose new version has broken off. */
+async function unfinishedOf(changed: readonly Change[], step: EndedStep): Promise<Change[]> {
+  const lastWritten = Math.max(...changed.map(({ now }) => now?.mtimeMs ?? 0))
+  const brokeOff = step.status !== 'done' || step._roundLimitHit === true
+  const cut = await cutSaves(step)
+  const isCut = ({ path, origin, size, now }: Change) =>
+    cut.has(pathKey(path)) ||
+    (brokeOff && origin !== 'given' && now !== undefined && now.size < size && now.mtimeMs === lastWritten)
+  const areUnfinished = await Promise.all(changed.map(async file => isCut(file) || (await isTorn(file.path))))
+  return changed.filter((_file, index) => areUnfinished[index])
+}
+
+/** A killed writer leaves an office file without the list of its parts, which stands at its end. */
+async function isTorn(path: string): Promise<boolean> {
+  if (!PACKAGES.test(path)) return false
+  const file = await open(path).catch(() => undefined)
+  if (!file) return false
+  try {
+    const { size } = await file.stat()
+    const end = Buffer.alloc(Math.min(size, 65_557))
+    await file.read(end, 0, end.length, size - end.length)
+    return !end.includes('PK\x05\x06', 0, 'latin1')
+  } finally {
+    await file.close()
+  }
+}
+
+/** The files that are still as a save has left them whose text was cut before its end. By the keys of their paths. */
+export async function cutSaves({ events }: Pick<LiveStep, 'events'>): Promise<Set<string>> {
+  const left = new Map<string, { path: string; bytes: number }>()
+  let isCut = false
+  for (const { type, data } of events) {
+    if (type === 'tool/call-args-salvaged') isCut = data?.isCut === true
+    if (type !== 'tool/result') continue
+    const { path } = readToolResult(data)
+    if (path && data?.bytes !== undefined) {
+      if (isCut) left.set(pathKey(path), { path, bytes: data.bytes })
+      else left.delete(pathKey(path))
+    }
+    isCut = false
+  }
+  // The step may have written the rest by a script.
+  const found = await Promise.all(
+    [...left].map(async ([key, { path, bytes }]) => [key, (await statOf(path))?.size === bytes] as const),
+  )
+  return new Set(found.flatMap(([key, isAsLeft]) => (isAsLeft ? key : [])))
+}

@@ -1,0 +1,38 @@
+/** What can be told of a Word file without reading its text. */
+import { open } from 'node:fs/promises'
+import { statOf } from '../../../system/lenient-files'
+
+export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
+
+/**
+ * Whether a .docx file really is one and not a text with that ending. No answer for other endings, and for files that
+ * don't exist or can't be read now, because Word holds them.
+ */
+export async function isRealDocx(path: string): Promise<boolean | undefined> {
+  return isDocx(path) ? isZipPackage(path).catch(() => undefined) : undefined
+}
+
+/** Word files are such packages. Fails when the file can't be read. */
+export async function isZipPackage(path: string): Promise<boolean> {
+  const file = await open(path)
+  try {
+    const { buffer } = await file.read(Buffer.alloc(2))
+    return buffer.toString('latin1') === 'PK'
+  } finally {
+    await file.close()
+  }
+}
+
+/** Whether steps can go on with the document. One that can't be read now is there all the same. */
+export const isWordFileThere = async (path: string): Promise<boolean> =>
+  (await statOf(path)) !== undefined && (await isRealDocx(path)) !== false
+
+/** Word and WPS hold the documents that they have open. One that is read-only counts as held too. */
+export async function isFileLocked(path: string): Promise<boolean> {
+  try {
+    await (await open(path, 'r+')).close()
+    return false
+  } catch {
+    return (await statOf(path)) !== undefined
+  }
+}

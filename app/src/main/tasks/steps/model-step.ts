@@ -1,0 +1,152 @@
+/** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
+import type { FileFingerprint, StepNote } from '../../../shared/tasks'
+import { readToolResult } from '../../../shared/tasks/tool-results'
+import { requireAnswer } from '../../../system/silent-disks'
+import { errorText } from '../../../system/util'
+import { kindOf } from '../../connections/chat-models/failure'
+import { maxToolRounds } from '../../model-loop/budget'
+import { WatchedDocument } from '../../model-loop/built-in/watched-document'
+import { NO_COST } from '../../model-loop/tokens'
+import { awaitedSkillNames } from '../bindings/missing-skills'
+import { withinReach } from '../bindings/out-of-reach'
+import { resolveStepTools } from '../bindings/step-tools'
+import type { RunContext } from '../context'
+import { toolEventsOf } from '../events'
+import { changeableFiles, changedDocuments } from '../files/changed-documents'
+import { verifyClaimedFiles } from '../files/claimed-files'
+import { filesToKeep } from '../files/earlier-files'
+import { snapshotDir } from '../files/round-artifacts'
+import { finalizeGeneratedDocxMain } from '../main-document/drafts'
+import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
+import { type LiveStep, type LiveTask, requestsOf } from '../records'
+import { type Round, wishOf } from '../round'
+import { addNotes, answerOf, doubtsOf } from '../step-notes'
+import { canAct, composeTexts, type ModelStep } from '../texts/step-texts'
+import type { BackendSteps } from './backend-steps'
+import { runStandaloneStep } from './standalone-step'
+
+interface Runner {
+  context: RunContext
+  backendSteps: Pick<BackendSteps, 'callable' | 'run'>
+  saveNow(task: LiveTask): Promise<void>
+}
+
+/** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
+export async function runModelStep({ context, backendSteps, saveNow }: Runner, given: ModelStep): Promise<void> {
+  const { round, step, position, plan, agent, before } = given
+  const { task, outDir } = round
+  const isRouted = !given.connection?.standalone
+  const connection = await backendSteps.callable(step, given.connection)
+  const work = { ...given, connection }
+  if (plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
+  const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
+  const duty = await prepareImageDuty(context, round, step, position)
+  // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
+  if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
+  // An outside backend has file tools of its own.
+  const isOwn = isRouted && connection?.standalone
+  if (isOwn && !tools.files) Object.assign(tools, { files: true, filesAside: !task.mainFile })
+  const keepFiles = async () => {
+    await round.kept.keep(await filesToKeep(round, position === 0 ? round.before : await snapshotDir(outDir)))
+    step._keptFiles = round.kept.files
+    // Should the application be killed, the next start finds them.
+    if (step._keptFiles.length > 0) await saveNow(task)
+  }
+  const beforeFiles = tools.filesAside ? keepFiles : undefined
+  if (!canAct(work, tools)) step.isTextOnly = true
+  else if (!beforeFiles || tools.mcpPlugins.length > 0) await keepFiles()
+  const usable = connection?.standalone ? tools : withinReach(tools)
+  const compose = () => composeTexts(context, work, usable, duty)
+  const texts = await compose()
+
+  const report = duty.role === 'collect' && (await collectWithoutModel(context, round, step, tools))
+  if (report) {
+    step.tokens = NO_COST
+    step.output = report
+    step._neededNoModel = true
+    return
+  }
+
+  const answer = connection?.standalone
+    ? runStandaloneStep(context, {
+        task,
+        step,
+        modelConfig: connection,
+        ...texts,
+        recompose: compose,
+        tools,
+        workDir: outDir,
+        document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
+        scriptPolicy: duty.scriptPolicy,
+        beforeFiles,
+        save: () => saveNow(task),
+      })
+    : backendSteps.run({
+        task,
+        step,
+        connection,
+        instruction: texts.instruction,
+        userPart: texts.fullUser,
+        outDir,
+      })
+  step.output = await answer.catch(explainOverflow)
+  if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
+  const lacking = awaitedSkillNames(context.deps, plan.skillIds)
+  if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
+  addNotes(step, ...(await documentNotes(context, round, step)))
+  const claims = { standalone: !isRouted, skillIds: plan.skillIds, workDir: outDir }
+  addNotes(step, ...(await verifyClaimedFiles(answerOf(step), claims)))
+  if (position === 0 && task.mainFile?.mode === 'generate') {
+    const made = await finalizeGeneratedDocxMain({
+      path: task.mainFile.path,
+      // One that names files which don't exist only reports on the work.
+      answer: doubtsOf(step).length > 0 ? '' : answerOf(step),
+      before: round.before,
+      failure: lastFailure(step),
+      isLocked: context.isFileLocked,
+    })
+    if (made) addNotes(step, made)
+  }
+  if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
+  await checkImageDuty(round, step, duty)
+}
+
+/** Whatever goes wrong with a document, the answer is there. */
+async function documentNotes({ log }: RunContext, round: Round, step: LiveStep): Promise<StepNote[]> {
+  try {
+    return await changedDocuments(round, step)
+  } catch (error) {
+    log(`[run] 文档改动未能写入：${errorText(error)}`)
+    const paths = changeableFiles(round)
+    return paths.length > 0 ? [{ kind: 'unchanged', paths }] : []
+  }
+}
+
+const watched = (path: string, before: FileFingerprint, round: Round): WatchedDocument =>
+  new WatchedDocument(path, before, {
+    before: round.kept.copyOf(path),
+    wish: wishOf(round),
+    keep: () => round.kept.keepTheirs(path),
+  })
+
+const lastFailure = (step: LiveStep): string =>
+  toolEventsOf(step)
+    .filter(({ type }) => type === 'tool/result')
+    .map(({ data }) => readToolResult(data))
+    .findLast(({ failed }) => failed)?.output ?? ''
+
+const OVERFLOW_NOTE =
+  '\n（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，' +
+  '或在模型设置中选用更大上下文窗口的模型）'
+
+function explainOverflow(error: unknown): never {
+  throw kindOf(error) === 'window full' ? new Error(errorText(error) + OVERFLOW_NOTE) : error
+}
+
+const roundLimitText = (limit: number, { role }: ImageDuty): string =>
+  `本步工具调用达到单步上限（${limit} 次），任务未执行完成，已判定失败（不再显示为“完成”）。` +
+  (role === 'collect'
+    ? '本步为图片处理/归集步骤，要求把检索/收集到的图片真实保存到项目目录，当前仍未完成该产出（请同时检查图片服务/图库是否可用、模型是否真实调用了导出接口）。'
+    : '') +
+  '中间产物保留在项目目录，可点击「🔄 续接修改」让本步继续完成剩余工作（例如注明“继续把图片归集/导出到项目目录”），' +
+  '或把任务拆成更小的步骤分次执行。'

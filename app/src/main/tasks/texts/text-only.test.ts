@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { startModelServer } from '../../../../test/support/model-server'
+import { taskRunner } from '../../../../test/support/task-runner'
+import { wantsFile } from './text-only'
+
+test.each([
+  ['把清单整理成 Excel', true],
+  ['写一份投标方案，保存为 方案.docx', true],
+  ['生成一个 Word 文档', true],
+  ['Create a short Word document about safety', true],
+  ['export the list to prices.xlsx', true],
+  ['总结附件 合同.docx 的要点', false],
+  ['这份文档讲了什么？', false],
+  ['写一首诗', false],
+  ['What does the file report.pdf say?', false],
+])('%s asks for a file: %s', (request, expected) => {
+  expect(wantsFile({ roundMsgs: ['写成 Word', request], mainFile: null })).toBe(expected)
+  expect(wantsFile({ roundMsgs: [request], mainFile: null, teamId: 't' })).toBe(false)
+})
+
+test('a model without tools that is asked for a file answers, and the user is told that there will be none', async () => {
+  await using server = await startModelServer(() => '方案如下')
+  const { finish, eventsOf } = taskRunner(server)
+  const said = async (message: string) => {
+    const task = await finish({ message })
+    expect(task.steps[0]?.output).toBe('方案如下')
+    return eventsOf(task.id)
+      .map(({ event }) => event?.data.chunk?.text ?? '')
+      .join('')
+  }
+  expect(await said('写一份方案，保存为 Word 文档')).toMatch(/^（本步没有技能和工具，.*\n\n方案如下$/)
+  expect(await said('方案应当写些什么？')).toBe('方案如下')
+})
