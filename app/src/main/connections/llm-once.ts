@@ -1,9 +1,9 @@
 /** Batch work's questions, without anybody watching the answer grow. */
 
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import { isSpent } from './chat-models/busy'
 import { isCalledDirectly } from './chat-models/chat-request'
 import { refusalMessage } from './chat-models/error-messages'
+import { isSpent } from './chat-models/provider-words'
 import { AskError, askModel, type Question, type QuestionTexts, type Reply } from './question'
 
 const DEFAULT_TIMEOUT_MS = 180_000

@@ -8,7 +8,7 @@ import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../shared/connect
 import type { Settings } from '../../shared/settings'
 import { clamp, estimateTokens } from '../../system/util'
 import type { BackendClient } from '../connections/backend/dsh-client'
-import { saysWindowIsFull } from '../connections/chat-models/hints'
+import { says } from '../connections/chat-models/provider-words'
 import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from './limits'
 
 const MIN_WINDOW = 1_000
@@ -73,7 +73,7 @@ const NAMED_WINDOWS = [
 
 /** The window that a provider names when it refuses a request as too long, or 0. */
 export function ctxLimitFromErrorText(errorText: string): number {
-  if (!saysWindowIsFull(errorText)) return 0
+  if (!says(errorText, 'window full')) return 0
   const named = NAMED_WINDOWS.map(pattern => Number(pattern.exec(errorText)?.[1]))
   return named.find(window => window >= MIN_WINDOW && window <= MAX_CONTEXT_WINDOW) ?? 0
 }

@@ -4,18 +4,10 @@
  * Often a whole class shares one account, which serves a few requests at a time. So the pauses differ from one computer
  * to the next, and stay short: whoever waits for long leaves a place empty that has become free.
  */
+import { isSpent } from './provider-words'
 
 /** Too many requests, or a server that is overloaded for the moment. */
 export const isBusy = ({ status }: Pick<Response, 'status'>): boolean => status === 429 || status === 503
-
-const SPENT = /余额|欠费|额度|资源包|(?<!load )\bbalance\b|credits|quota/i
-/** Google and Alibaba call a limit per minute a quota too. */
-const PASSES = /"retryDelay"|throttling/i
-const UNTIL_TOMORROW = /PerDay|每日|每天|当日|今日/
-
-/** Asking again won't help today. In doubt it may: a pause costs less than a step that fails. */
-export const isSpent = (refusal: string): boolean =>
-  UNTIL_TOMORROW.test(refusal) || (SPENT.test(refusal) && !PASSES.test(refusal))
 
 /** Google names the pause in its answer. */
 const NAMED_IN_ANSWER = /"retryDelay":\s*"([\d.]+)s"/

@@ -1,23 +1,17 @@
 /**
  * What a refused model request most probably means, said so that the user can mend it.
  */
-import { isBusy, isSpent } from './busy'
-import { refusalHint, saysWindowIsFull, timeOutHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
+import { isBusy } from './busy'
+import { refusalHint, timeOutHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
+import { isSpent, says } from './provider-words'
 
 const ADDRESS_HINT = `接口地址可能填错（填成了网页地址）。${USUAL_ADDRESSES}`
-
-/** Who answers so has understood the request: nothing is wrong with the address. */
-const UNDERSTOOD =
-  /\bmodels?\b|模型|\btools?\b|api key|密钥|account|账[户号]|balance|余额|quota|额度|country|region|地区/i
 
 const KEY_HINT =
   'HTTP 401 通常表示该请求携带的密钥未被识别，请在大模型设置中检查密钥是否完整、无空格；若用的是智谱 GLM，普通按量地址与编码套餐地址的密钥不可混用'
 
 const GENERAL_400_HINT =
   'HTTP 400 可能因接口不支持 tools 或 stream 参数。若该模型不支持工具调用，可在指令中要求模型仅输出文本说明。'
-
-const NO_TOOL_CALLS =
-  /enable-auto-tool-choice|tool-call-parser|tool_choice|tool choice|does not support tools|\btools?\b\s+(?:is|are)\s+not\s+supported|function calling/i
 
 const TOOL_CALL_HINT = [
   '这个模型的推理服务没有开启「自动工具调用」。你看到的报错原文里那句 “"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set” 就是 vLLM 的提示：启动服务时必须加两个参数 --enable-auto-tool-choice 与 --tool-call-parser <解析器名>（Qwen 系列一般用 hermes，其它模型按官方文档选），加完重启服务再重试。',
@@ -33,9 +27,6 @@ const SERVER_FAULT_NOTE =
 const BUSY_HINT =
   '模型接口繁忙，暂时轮不到本次请求，通常是同时使用的人较多。请稍后重试，或换一个模型；经常如此时，请向服务商申请提高并发上限'
 const SPENT_HINT = '账户的余额或额度已用完。请到服务商处充值或提高额度，或换一个模型'
-
-/** A hint when the refusal is about tool calls. */
-const toolCall400Hint = (body: string): string => (NO_TOOL_CALLS.test(body) ? TOOL_CALL_HINT : '')
 
 /** The whole message for a fault of the provider's own server. */
 function model5xxHint(status: number, body: string): string {
@@ -88,6 +79,9 @@ export function refusalMessage(status: number, body: string, hint = ''): string 
   return answered(status, body) + (advice && `\n（提示：${advice}）`)
 }
 
+/** Then nothing is wrong with the address. */
+const isUnderstood = (refusal: string): boolean => says(refusal, 'request understood') || says(refusal, 'account spent')
+
 /** The message for an answer that is an HTTP error. */
 export function httpErrorMessage({ status, body, baseURL, withTools = false, window = 0 }: Refusal): string {
   const message = refusalMessage(status, body)
@@ -103,10 +97,10 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
   if (hint) return withHint(hint)
   if (status >= 500) return model5xxHint(status, body)
   // Whoever asked explains that.
-  if (saysWindowIsFull(body)) return message
-  if ([403, 404, 405].includes(status)) return UNDERSTOOD.test(innerMessage(body)) ? message : withHint(ADDRESS_HINT)
+  if (says(body, 'window full')) return message
+  if ([403, 404, 405].includes(status)) return isUnderstood(innerMessage(body)) ? message : withHint(ADDRESS_HINT)
   if (status === 401) return withHint(KEY_HINT)
-  if (status === 400 && withTools) return withHint(toolCall400Hint(body) || GENERAL_400_HINT)
+  if (status === 400 && withTools) return withHint(says(body, 'calls no functions') ? TOOL_CALL_HINT : GENERAL_400_HINT)
   return message
 }
 

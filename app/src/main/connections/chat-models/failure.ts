@@ -2,12 +2,12 @@
  * What the failure of a model's work means for whoever has asked. It stands beside the message, which is for the user:
  * nobody reads from that whether to go on, to wait or to ask again.
  *
- * Only what others say is read by its words, here and as it arrives: what a provider answers, and what an outside backend
- * hands on of it. In doubt it is a refusal, which no repetition changes.
+ * Only what others say is read by its words (`provider-words.ts`), here and as it arrives: what a provider answers, and what
+ * an outside backend hands on of it. In doubt it is a refusal, which no repetition changes.
  */
-import { isBusy, isSpent } from './busy'
+import { isBusy } from './busy'
 import { innerMessage } from './error-messages'
-import { saysWindowIsFull } from './hints'
+import { isSpent, says } from './provider-words'
 
 export type FailureKind =
   | 'connection lost'
@@ -51,26 +51,20 @@ const isNetworkFailure = (error: unknown): boolean =>
   error.cause !== undefined &&
   (error.cause as NodeJS.ErrnoException).code !== 'ERR_INVALID_URL'
 
-const SAID: [kind: FailureKind, words: RegExp][] = [
-  [
-    'connection lost',
-    /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ENETUNREACH|fetch failed|(network|connection)[ _]error|socket hang up/i,
-  ],
-  ['busy', /\b(429|503)\b|too many requests|rate.?limit|overloaded/i],
-  ['broken off', /premature close|terminated|aborted|中断|请求超时/i],
-  ['timed out', /upstream|time-?out|timed ?out|超时/i],
-]
+/** The first that fits counts. */
+const SAID = ['connection lost', 'busy', 'broken off', 'timed out'] as const
 
 /** For the words of a provider, or of somebody who has asked one for us. Nothing when they are none that we know. */
 export function kindSaid(words: string): FailureKind | undefined {
-  if (saysWindowIsFull(words)) return 'window full'
-  return isSpent(words) ? 'refused' : SAID.find(([, pattern]) => pattern.test(words))?.[0]
+  if (says(words, 'window full')) return 'window full'
+  if (isSpent(words)) return 'refused'
+  return SAID.find(kind => says(words, kind))
 }
 
 /** For an answer that is an HTTP error. A provider that is at fault itself says in its own sentence whether that may pass. */
 export function kindOfRefusal(status: number, body: string): FailureKind {
   if (isBusy({ status })) return 'busy'
-  if (saysWindowIsFull(body)) return 'window full'
+  if (says(body, 'window full')) return 'window full'
   if (status < 500) return status === 408 ? 'timed out' : 'refused'
   return kindSaid(innerMessage(body)) ?? (status > 500 ? 'timed out' : 'refused')
 }

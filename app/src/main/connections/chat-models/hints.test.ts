@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
 import { httpErrorMessage } from './error-messages'
-import { mistakenAddress, refusalHint, saysWindowIsFull, zhipuErrorHint } from './hints'
+import { mistakenAddress, refusalHint, zhipuErrorHint } from './hints'
+import { says } from './provider-words'
 
 test.each([
   ['https://open.bigmodel.cn', '智谱官网网页地址'],
@@ -51,7 +52,7 @@ test.each([
   ['输入文本长度超过限制', '', true],
 ])('a refusal is explained by its own words: %s', (refusal, hint, isFull) => {
   expect(refusalHint('https://api.openai.com/v1', refusal)).toEqual(hint ? expect.stringContaining(hint) : '')
-  expect(saysWindowIsFull(refusal)).toBe(isFull)
+  expect(says(refusal, 'window full')).toBe(isFull)
 })
 
 test.each([

@@ -4,6 +4,7 @@
  */
 import { withoutEndSlash } from '../../../shared/addresses'
 import { PROVIDER_ADDRESSES, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
+import { says } from './provider-words'
 
 const { deepseek, openai, qwen, kimi } = PROVIDER_ADDRESSES
 
@@ -95,44 +96,24 @@ export function zhipuErrorHint(address: string, answer: string): string {
 
 /** A gateway has waited in vain for the model's answer. */
 export const timeOutHint = (answer: string): string =>
-  /deadline exceeded|gateway time-?out|upstream (?:request )?time/i.test(answer)
+  says(answer, 'gateway timed out')
     ? '网关等待模型回答超时：模型繁忙，或本次内容较多。请稍后重试，或把任务拆成更小的步骤'
     : ''
 
-const REFUSALS: [words: RegExp, hint: string][] = [
+const HINTS = [
   [
-    new RegExp(
-      [
-        'model[_ ]?not[_ ]?(?:found|exist|supported|open)|InvalidEndpointOrModel',
-        String.raw`(?:\bmodels?\b|模型)[^\n]{0,90}?(?:not found|not exist|not a valid|no available channel|不存在|未找到|已下线|已下架|无可用渠道)`,
-        '(?:no such|unknown|invalid|不存在该|没有该) ?(?:model|模型)(?! ?(?:input|output|param|response))',
-        String.raw`(?:no available channel|无可用渠道|not found the|not activated the|access to)[^\n]{0,60}(?:model|模型)`,
-        String.raw`not_found_error[^\n]{0,30}\bmodel:`,
-      ].join('|'),
-      'i',
-    ),
+    'no such model',
     '该接口没有这个模型，或当前密钥无权使用它。请在大模型设置中核对模型名（大小写、版本号须与服务商的一致）',
   ],
   [
-    /invalid schema|\bIn context=/i,
+    'function refused',
     '接口不接受某个工具的参数定义（报错原文里有它的名称）。请修改该工具的参数，或先不让 Agent 使用它',
   ],
-]
+] as const
 
 /** What a refusal means by its own words; empty when they tell nothing that a user could mend. */
 export const refusalHint = (address: string, answer: string): string =>
-  zhipuErrorHint(address, answer) || (REFUSALS.find(([words]) => words.test(answer))?.[1] ?? timeOutHint(answer))
-
-const FULL_WINDOW = [
-  /context[_ -]?(?:length|window|size|limit)|prompt is too long|too many tokens|reduce the length/i,
-  /range of input length|model token limit|input token count[^\n]{0,30}exceeds|上下文|输入[\s\S]{0,4}长度/i,
-  // Gateways speak of a "context" whose time is over, and schemas are checked "in context=(…)".
-  /\bcontext\b(?!\s*(?:deadline|cancel|=))[^\n]{0,40}(?:too (?:long|large|big)|exceed|overflow|full)/i,
-  /(?:too (?:long|large|big)|exceed)[^\n]{0,60}\bcontext\b(?!\s*(?:deadline|cancel|=))/i,
-]
-
-/** The conversation was too long for the model. */
-export const saysWindowIsFull = (refusal: string): boolean => FULL_WINDOW.some(words => words.test(refusal))
+  zhipuErrorHint(address, answer) || (HINTS.find(([meaning]) => says(answer, meaning))?.[1] ?? timeOutHint(answer))
 
 function errorIn(answer: string): { code: string; message: string } {
   try {

@@ -4,8 +4,9 @@
  *
  * `harness.ts` and `credentials.ts` know the backend's side. Every direct call goes through `chat-request.ts`, which
  * waits for a busy provider (`busy.ts`) and leaves out what a model refuses (`refusals.ts`); `answer.ts` reads what comes
- * back. `failure.ts` says of what goes wrong whether to go on, to wait or to ask again, and `hints.ts` tells the user what
- * it means. `connection-test.ts` makes a call for the dialog.
+ * back. What a failed one means is read from the provider's words in `provider-words.ts`: `failure.ts` says whether to go
+ * on, to wait or to ask again, and `hints.ts` and `error-messages.ts` tell the user. `connection-test.ts` makes a call for
+ * the dialog.
  *
  * The backend is told only what it hasn't heard yet, one thing at a time: whatever is told there may become its default
  * model, which must not be taken for a choice of the user's.

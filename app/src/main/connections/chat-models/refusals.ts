@@ -3,6 +3,7 @@
  * and they tell so no earlier than in the refusal of a request.
  */
 import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { says } from './provider-words'
 
 export interface ChatRequest {
   messages: readonly { role: string; reasoning_content?: string }[]
@@ -54,8 +55,6 @@ const REFUSALS: { trait: Trait; named: RegExp; concerns(sent: ChatRequest): bool
 
 /** A refusal that blames a parameter without naming it. What can be spared is left out then, the stream last. */
 const SOME_PARAMETER = /unexpected|unknown|extra field|not support|unsupported|parameter|argument/i
-/** No other form makes the conversation shorter. */
-const TOO_LONG = /context|length/i
 const SPARED: readonly Trait[] = ['no stream_options', 'no temperature', 'no max_tokens', 'no max_completion_tokens']
 
 /** What has been found out, for each model at its address. */
@@ -101,7 +100,9 @@ export class Adaptation {
     const open = REFUSALS.filter(({ trait, concerns }) => !this._tried.has(trait) && concerns(sent))
     const named = open.find(({ named }) => named.test(refusal))?.trait
     if (named) return this._take(named)
-    if (!SOME_PARAMETER.test(refusal) || TOO_LONG.test(refusal)) return false
+    // No other form makes the conversation shorter, or a function's schema valid.
+    const isAboutContent = says(refusal, 'window full') || says(refusal, 'function refused')
+    if (isAboutContent || !SOME_PARAMETER.test(refusal)) return false
     if (open.some(({ trait }) => SPARED.includes(trait))) return this._take(...SPARED)
     return Boolean(sent.stream) && this._take('no stream')
   }
