@@ -61,18 +61,28 @@ const EMPTY = {
   toolList: () => [],
 }
 const BOUND = { skillIds: ['s'], kbIds: ['k'], tvKbIds: ['t'], pluginIds: ['p', 'q'], pluginId: 'p', toolIds: ['f'] }
-const UNBOUND = { skillIds: [], kbIds: [], tvKbIds: [], pluginIds: [], pluginId: '', toolIds: [] }
 
 test.each([
-  ['keeps what is bound when the lists can’t be read', UNREADABLE, BOUND],
-  ['drops what is gone from the lists', EMPTY, UNBOUND],
-])('saving an agent %s', async (_what, answers, expected) => {
+  ['the lists can’t be read', UNREADABLE],
+  ['it is gone from the lists', EMPTY],
+])('saving an agent keeps what is bound when %s', async (_what, answers) => {
   const { page, services, toast } = await openPage({ answers, prepare: withAgent(BOUND) })
   await editFirst(page)
   await page.fill('.agent-form [name=description]', '新职责')
   await press(page, '保存 Agent')
   await expect.poll(toast).toBe('Agent 已保存')
-  expect(services.agents.list()).toMatchObject([{ ...expected, description: '新职责' }])
+  expect(services.agents.list()).toMatchObject([{ ...BOUND, description: '新职责' }])
+})
+
+test('a service that is gone stays bound until its box is cleared', async () => {
+  const { page, services, toast } = await openPage({ answers: EMPTY, prepare: withAgent({ pluginIds: ['p', 'q'] }) })
+  await editFirst(page)
+  expect(await page.innerText('[data-group=access] .chosen')).toBe('（已删除）、（已删除）')
+  await open(page, '接口、软件与工具')
+  await page.uncheck('[data-binding=pluginIds] [value=p]')
+  await press(page, '保存 Agent')
+  await expect.poll(toast).toBe('Agent 已保存')
+  expect(services.agents.list()).toMatchObject([{ pluginIds: ['q'], pluginId: 'q' }])
 })
 
 test('an agent that waits for a skill says so, keeps it when its form is saved, and has it when it comes', async () => {
@@ -147,9 +157,9 @@ test('a late list takes nothing away, and a late answer leaves the dialog that i
     { ...tool, id: 'c', name: '停用的', enabled: false },
   ])
   const boxes = page.locator('[data-binding=toolIds] input')
-  await expect.poll(() => boxes.count()).toBe(2)
+  await expect.poll(() => boxes.count()).toBe(3)
   expect(await boxes.nth(1).isChecked()).toBe(true)
-  expect(await page.innerText('[data-group=access] .chosen')).toBe('读清单')
+  expect(await page.innerText('[data-group=access] .chosen')).toBe('读清单、（已删除）')
 
   await press(page, '保存 Agent')
   await page.click('[data-close]')

@@ -2,6 +2,7 @@
 import { $, html, type Markup, namedGroup, numbered, redraw, say, titled, verbatim } from '../../common'
 import { BINDINGS, type Binding, type BindingField } from './bindings'
 import type { Choices, Option, OptionGroup } from './choices'
+import { DELETED } from './external'
 
 export const bindingField = (field: BindingField, { label, hint }: Binding = BINDINGS[field]): Markup => html`
   <div class="binding" data-binding="${field}">
@@ -31,7 +32,7 @@ export class BindingList {
     this.draw()
   }
 
-  /** In the order of the boxes. Bindings without a box stay only as long as the list isn't there. */
+  /** In the order of the boxes. Bindings have none while their list is late or can't be had. */
   get ids(): string[] {
     return [...this._ticked.map(({ id }) => id), ...this._unlisted]
   }
@@ -51,14 +52,14 @@ export class BindingList {
   }
 
   private get _unlisted(): string[] {
-    if (this._choices.isComplete(this._binding.list)) return []
     const listed = new Set(this._options.map(({ id }) => id))
     return [...this._bound].filter(id => !listed.has(id))
   }
 
   draw(): void {
     const { list, groups, whenEmpty } = this._binding
-    const shown = groups(this._choices)
+    const present = groups(this._choices)
+    const shown = [...present, this._gone(present)]
       .map(group => ({ ...group, options: group.options.filter(({ id, off }) => !off || this._bound.has(id)) }))
       .filter(({ options }) => options.length > 0)
     this._options = shown.flatMap(({ options }) => options)
@@ -70,6 +71,13 @@ export class BindingList {
         ${shown.map(group => this._group(group))}
         ${this._options.length === 0 && this._choices.isComplete(list) && html`<p class="hint">${whenEmpty}</p>`}`,
     )
+  }
+
+  /** It may come back, so it stays bound until somebody clears its box. */
+  private _gone(present: OptionGroup[]): OptionGroup {
+    const ids = new Set(present.flatMap(({ options }) => options.map(({ id }) => id)))
+    const gone = this._choices.isComplete(this._binding.list) ? [...this._bound].filter(id => !ids.has(id)) : []
+    return { options: gone.map(id => ({ id, name: '', off: DELETED })) }
   }
 
   private _group({ title, options }: OptionGroup): Markup {

@@ -11,8 +11,11 @@ export function externalGroups(titles: readonly [string, string, string]): Optio
     .filter(({ options }) => options.length > 0)
 }
 
-/** Stands for an entry that is gone, among names that no translation touches. */
-export const deleted = (): string => say('（已删除）')
+/** Stands for an entry that is gone. */
+export const DELETED = '（已删除）'
+
+/** The same among names that no translation touches. */
+export const deleted = (): string => say(DELETED)
 
 export function externalLabel(id?: string): string {
   if (!id || !state.external) return '无'

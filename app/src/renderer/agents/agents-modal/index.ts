@@ -1,8 +1,8 @@
 /**
  * The agents dialog: the one place where agents and workflows are made and kept.
  *
- * It opens with what the page knows and reads its lists anew meanwhile. Saving drops a binding only when its list has
- * arrived without the entry. A list that fails or is late takes nothing away.
+ * It opens with what the page knows and reads its lists anew meanwhile. Saving drops no binding but those that the user
+ * has cleared: a service that is gone may come back, and a list may be late or fail.
  */
 import type { AgentRecord } from '../../../shared/agents'
 import {
