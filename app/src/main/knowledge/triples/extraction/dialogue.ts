@@ -5,17 +5,9 @@ import type { JsonPiece } from '../../../../system/lenient-json'
 import { readPieces, withoutThoughts } from '../../../../system/model-replies'
 import { trimmed } from '../../../../system/util'
 import { firstText } from '../store/records'
-import {
-  deniedRelation,
-  denies,
-  dictPrompt,
-  isLiteralRelation,
-  limitIn,
-  normalizePredicate,
-  relatingPart,
-  relationKeys,
-} from './dictionary'
-import type { Evidence, evidenceIn } from './evidence'
+import { relationAsSaid } from './denials'
+import { denies, dictPrompt, isLiteralRelation, normalizePredicate, relationIn, relationKeys } from './dictionary'
+import type { evidenceIn } from './evidence'
 
 interface Question {
   chunk: string
@@ -43,7 +35,7 @@ ${dictPrompt(dictKeys)}
 4. 值型关系（最大限值 / 最小限值 / 包含条款 / 违反条款）的 object 直接写原文的数值、单位或条款号，例如 "1.8m"、"6.2.3"；
 5. 本段最多输出 ${maxTriples} 条，只保留信息量最高的；确实没有可抽取内容时输出 []；
 6. 只输出 JSON 数组本身，不要 markdown 代码块、不要注释、不要前后缀。
-7. 原文是否定、免除或例外的（如「不得位于」「免除责任」），predicate 照原文写，不得写成肯定的关系；数值后面的「但……除外」一并写进 object。
+7. 每条再写一个 "denied"：原文否定、免除或排除这一关系时，照抄原文的说法（如 "不得位于"、"不再由"），否则写 ""；数值后面的「但……除外」一并写进 object。
 
 文件名：${fileName}（第 ${index}/${total} 段）
 文本：
@@ -58,9 +50,8 @@ export interface Reply {
 
 type Item = Record<string, unknown>
 
-/** "没有可抽取的内容" is an answer too, but "我无法处理该请求" is a refusal. In doubt the model is asked again. */
-const SAYS_NOTHING =
-  /没有(?!权限|能力|办法)|未[能找发提包]|不[含包存]|无(?:可|相关|符合|法[^，。]{0,12}(?:[提抽]取|找到|发现|识别))|暂无|\bno(?:ne|thing)?\b/i
+/** An answer in plain words that there is nothing. In doubt it is none, and the model is asked again for its list. */
+const SAYS_NOTHING = /[没无]有?可|无法从|\bno\b/i
 
 /** Models put their list into an object, write its items line by line, or give a single one. Nothing for what is no answer. */
 export function parseTriples(reply: string): Reply | undefined {
@@ -146,45 +137,27 @@ function oneOfEach(item: Item, names: string[]): Item[] {
 
 /** Or the reason why the item gives none. */
 function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evidenceIn>): Row | string {
-  const subject = textIn(item, SUBJECT)
-  const predicate = textIn(item, PREDICATE)
-  const object = textIn(item, OBJECT)
+  const [subject, predicate, object] = [textIn(item, SUBJECT), textIn(item, PREDICATE), textIn(item, OBJECT)]
   if (!subject || !object) return '主语或宾语为空'
   const standard = normalizePredicate(predicate)
-  const relation = standard || deniedRelation(predicate)?.key
-  // "免除责任" denies none of them, and is a fact all the same.
-  const isOther = !relation && denies(predicate) && allowed.length === relationKeys().length
-  if (!relation && !isOther) return `关系「${predicate}」不在词典`
-  if (relation && !allowed.includes(relation)) return `关系「${relation}」本次未启用`
+  const relation = standard || relationIn(predicate)?.key
+  const refusal = refusalOf(predicate, relation, allowed)
+  if (refusal) return refusal
   const [s, value] = [cleaned(subject), cleaned(object)]
   if (!s || !value) return '清洗后主语或宾语为空'
   const found = evidence?.(s, value)
   // What denies a relation stays as it was written, for the review.
-  const p = (standard && found && correctedBy(found, standard)) || standard || predicate
-  const note = trimmed(item.note).slice(0, 200)
-  const row = { s, p, note, sentence: found?.sentence }
+  const p = standard ? relationAsSaid(standard, item.denied, found) : predicate
+  const row = { s, p, note: trimmed(item.note).slice(0, 200), sentence: found?.sentence }
   return relation && isLiteralRelation(relation)
     ? { ...row, o: '', lit: value + exceptionBehind(value, found?.sentence) }
     : { ...row, o: value, lit: '' }
 }
 
-const PAUSE = /[，,；;。！？]/
-
-/** Told to use the standard relations alone, a model writes "所在部位" for "不得位于", and takes one limit for the other. */
-function correctedBy({ between, after }: Evidence, relation: string): string {
-  const clause = relatingPart(between.split(PAUSE).at(-1)!)
-  const limit = /^最[大小]限值$/.test(relation) && limitIn(clause)
-  if (limit) return limit
-  const [behind = ''] = after.split(PAUSE)
-  if (/^(?:以外|之外|外|除外)/.test(between)) return `除…${between}`
-  if (/^(?:等?除外|例外|不在此限)/.test(behind)) return `${clause}…${behind}`
-  const denied = deniedRelation(clause)
-  if (denied?.key === relation) return denied.words
-  if (/^[不非未无没]/.test(behind) && deniedRelation(behind)?.key === relation) return `${clause}…${behind}`
-  // That one denies by itself. And "未经验收不得使用" demands what it seems to deny.
-  if (relation === '违反条款' || !denies(clause) || /不[得能准予可应]|禁止|严禁|无效/.test(after)) return ''
-  // "不以…为限"
-  return /[以由受将按被]$/.test(clause) ? `${clause}…${behind}` : clause
+/** "免除责任" denies no relation of the dictionary, and is a fact all the same. */
+function refusalOf(predicate: string, relation: string | undefined, allowed: string[]): string {
+  if (relation) return allowed.includes(relation) ? '' : `关系「${relation}」本次未启用`
+  return denies(predicate) && allowed.length === relationKeys().length ? '' : `关系「${predicate}」不在词典`
 }
 
 /** "5%，但书面同意的除外": models leave the second half away. */

@@ -24,37 +24,12 @@ const LIMITS: [RegExp, string][] = [
 ]
 
 /**
- * Without its "not", a rule says the opposite. In doubt a relation counts as denied: then it stays in the sentence's own
- * words, and whoever reviews it sees both.
+ * Signs that a few words deny something: "不得位于" is no "位于". In doubt they do, and stay as they are written. A longer
+ * text is the model's to judge.
  */
-const DENIAL =
-  /[不非未无没勿免禁拒缺]|除外|除了|排除|解除|例外|违反|违背|取消|撤销|终止|中止|停止|废止|作废|失效|失去|丧失/
-/** Words that deny nothing, though they look like it. */
-const NO_DENIAL =
-  /[不无]论|不[仅但断同久良锈]|不动产|不可抗力|未[来尽注]|未成年|无[损缝锡线机形菌]|无人机|无障碍|非[标常洲]|非机动|非金属|免[费税疫]|禁区|缺陷/g
+const DENIAL = /[不非未无没勿免禁拒]|除外|以外|例外/
 
-export const denies = (text: string): boolean => DENIAL.test(text.replace(NO_DENIAL, ''))
-
-/** What ends a part of a sentence that only says when, or of what: "停止作业后", "未验收的". */
-const BORDER = new RegExp(
-  [
-    '(?<![随先最今售提目当])(?:后(?!续|期|方|台|勤)|前(?!期|方|提|置|往))',
-    '(?<![小同及临随按平暂定实])时(?!间|刻|效|长|段)',
-    '时间|期间|阶段|过程中|之日起|[情况形条件]下|的话',
-    `的(?=${[...ALIAS_MAP.keys()].join('|')})`,
-  ].join('|'),
-  'g',
-)
-/** "不得在验收前使用" forbids the use all the same. */
-const FORBIDS_BEHIND = /(?:[不未勿][得能准许可应宜]?|禁止)[在于]/
-const BY_WHOM = new RegExp(`(?:(?:[不非未无勿]${MAY}(?:再|是|必|须|需要?)?|禁止))?[由归]$`)
-
-/** Of the words that lead to an object, those that say how it is related: what they deny is the relation. */
-export function relatingPart(words: string): string {
-  const border = [...words.matchAll(BORDER)].findLast(({ index }) => !FORBIDS_BEHIND.test(words.slice(0, index)))
-  const rest = border ? words.slice(border.index + border[0].length) : words
-  return (!FORBIDS_BEHIND.test(rest) && BY_WHOM.exec(rest)?.[0]) || rest
-}
+export const denies = (text: string): boolean => DENIAL.test(text)
 
 /** The limit that stands last in a text: "不低于80%且不超过" is an upper one. */
 export function limitIn(text: string): string {
@@ -67,7 +42,7 @@ export function limitIn(text: string): string {
 }
 
 /** The standard relation that a text names, also with a remark around it, and whether that remark denies it. */
-function relationIn(name: unknown) {
+export function relationIn(name: unknown) {
   const text = bare(trimmed(name))
   const entries = [...ALIAS_MAP].map(([part, key]) => ({ part, key }))
   const limits = LIMITS.map(([pattern, key]) => ({ part: pattern.exec(text)?.[0] ?? '', key }))
@@ -85,12 +60,6 @@ function relationIn(name: unknown) {
 export function normalizePredicate(name: unknown): string {
   const relation = relationIn(name)
   return relation && !relation.isDenied ? relation.key : ''
-}
-
-/** The relation that a text names only to deny it, and the words that do so. */
-export function deniedRelation(name: unknown): { key: string; words: string } | undefined {
-  const relation = relationIn(name)
-  return relation?.isDenied ? relation : undefined
 }
 
 export function dictPrompt(enabledKeys?: readonly string[]): string {

@@ -1,8 +1,8 @@
 /**
  * Has a model find triples in documents, one job at a time and in the background. `sources.ts` reads and cuts the text,
- * `dialogue.ts` asks and reads the reply by the rules of `dictionary.ts`, `evidence.ts` finds what the text itself says,
- * `run.ts` does that for each piece that isn't done by `progress.ts`, and `review-queue.ts` keeps every new triple for a
- * person to look at.
+ * `dialogue.ts` asks and reads the reply by the rules of `dictionary.ts`. `evidence.ts` finds what the text itself says,
+ * and `denials.ts` keeps a relation from being stored that it denies. `run.ts` does that for each piece that isn't done
+ * by `progress.ts`, and `review-queue.ts` keeps every new triple for a person to look at.
  */
 import { rmSync } from 'node:fs'
 import type { ModelConfig } from '../../../../shared/connections/chat-models'
