@@ -61,6 +61,8 @@ export interface McpBinding {
   pluginId: string
   toolName: string
   inputSchema: Record<string, unknown> | null
+  /** As the plug-in says, it changes nothing. */
+  isReadOnly?: boolean
 }
 
 export interface ToolRecord {

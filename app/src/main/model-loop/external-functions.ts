@@ -8,7 +8,7 @@ import type { McpSessions } from '../connections/external/mcp/sessions'
 import { type CalledService, execHttpCall } from './built-in/http-call'
 import { type BoundApp, execStartLocalApp, pickLocalApp } from './built-in/local-app'
 import { define } from './functions'
-import { seemsToRead } from './outside-calls'
+import { pluginToolActs } from './outside-calls'
 import type { IdlePlugin, StepFunction } from './work'
 
 /** What a model may choose from. Of some that have been deleted not even the name is known. */
@@ -142,8 +142,8 @@ export async function mcpFunctions(
           },
         },
         label: `MCP:${tool.name}`,
-        changesOutside: () => !tool.isReadOnly && !seemsToRead(tool.name),
-        writesFiles: !tool.isReadOnly && !seemsToRead(tool.name),
+        changesOutside: () => pluginToolActs(tool),
+        writesFiles: pluginToolActs(tool),
         run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args, folder, stop),
       }),
     ),

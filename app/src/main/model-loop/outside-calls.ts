@@ -16,15 +16,16 @@ const ACTS =
 const SENDING_CODE =
   /smtplib|sendmail|Send-MailMessage|Outlook\.Application|nodemailer|(?:requests|httpx|session|axios|client)\.(?:post|put|patch|delete)\b|["'](?:POST|PUT|PATCH|DELETE)["']|-Method\s+(?:POST|PUT|PATCH|DELETE)|urlopen\([^)]{0,400}data|ftplib|paramiko|\b(?:INSERT INTO|UPDATE \w+ SET|DELETE FROM)\b/i
 
-/** For tools of which nothing but the name is known. */
-export const seemsToRead = (name: string): boolean => READS.test(name.replace(/([a-z])([A-Z])/g, '$1_$2'))
+/** Of a plug-in's tool. Where the plug-in doesn't say that it only reads, its name may. */
+export const pluginToolActs = ({ name, isReadOnly }: { name: string; isReadOnly?: boolean }): boolean =>
+  !isReadOnly && !READS.test(name.replace(/([a-z])([A-Z])/g, '$1_$2'))
 
 export type DescribedTool = Pick<ToolRecord, 'name'> & Partial<Pick<ToolRecord, 'desc' | 'runtime' | 'http' | 'mcp'>>
 
 /** Of the user's own tools. */
 export function toolActs({ name, desc = '', runtime, http, mcp }: DescribedTool): boolean {
   if (runtime === 'http' && http) return changesSomething(http.method)
-  if (runtime === 'mcp' && mcp) return !seemsToRead(mcp.toolName)
+  if (runtime === 'mcp' && mcp) return pluginToolActs({ ...mcp, name: mcp.toolName })
   return ACTS.test(name) || ACTS.test(desc)
 }
 

@@ -9,10 +9,11 @@ export async function listMcpTools({ deps, mcpClients }: RunContext, id: string)
   const tools = await mcpClients.tools(id)
   return {
     plugin: { id, name: plugin.name, transport: plugin.transport ?? '' },
-    tools: tools.map(({ name, description, inputSchema }) => ({
+    tools: tools.map(({ name, description, inputSchema, isReadOnly }) => ({
       name,
       description: description.slice(0, 600),
       schema: inputSchema,
+      isReadOnly,
     })),
   }
 }

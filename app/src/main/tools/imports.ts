@@ -15,6 +15,7 @@ export interface McpImport {
   name?: string
   description?: string
   schema?: unknown
+  isReadOnly?: boolean
 }
 
 export interface OpenApiImport {
@@ -46,7 +47,7 @@ export function mcpDefinition(input: McpImport, registry: readonly ToolRecord[])
     desc: descSummary(input.description, toolName, input.pluginName).slice(0, DESC_MAX),
     runtime: 'mcp',
     params: schemaToParams(inputSchema),
-    mcp: { pluginId, toolName, inputSchema },
+    mcp: { pluginId, toolName, inputSchema, isReadOnly: input.isReadOnly },
     kind: 'external',
     source: 'import-mcp',
     note: `从 MCP 插件「${input.pluginName || pluginId}」导入`,

@@ -168,9 +168,10 @@ test('a plug-in’s parameter may get another name here, and keeps its own there
     return { success: true, result: '' }
   }
   const schema = { properties: { warehouse: { type: 'string' }, 'top-k': { type: 'number' } }, required: ['warehouse'] }
-  const tool = tools.importFromMcp({ pluginId: 'p', toolName: 't', description: '查库存', schema })
+  const tool = tools.importFromMcp({ pluginId: 'p', toolName: 't', description: '查库存', schema, isReadOnly: true })
   const renamed = tool.params.map(({ orig: _, ...param }, index) => ({ ...param, name: `n${index}` }))
   tools.install({ ...tool, params: renamed }, { id: tool.id })
+  expect(tools.get(tool.id)?.mcp).toMatchObject({ toolName: 't', isReadOnly: true })
   await tools.invoke(tool.id, { n0: 'N', n1: 5 })
   expect((await tools.invoke(tool.id, { n1: 5 })).error).toContain('缺少必填参数：n0（warehouse）')
   expect(sent).toEqual([{ warehouse: 'N', 'top-k': 5 }])

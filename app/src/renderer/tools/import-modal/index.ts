@@ -76,7 +76,7 @@ class ImportDialog {
     if (ticked.length === 0) return toast('请先勾选要导入的工具', 'warn')
     const failures: string[] = []
     await whileReading(button, '导入中…', async () => {
-      for (const { name, description, schema } of ticked) {
+      for (const { name, description, schema, isReadOnly } of ticked) {
         const request = API.toolImportMcp({
           pluginId: plugin.id,
           pluginName: plugin.name,
@@ -84,6 +84,7 @@ class ImportDialog {
           name: name.slice(0, TOOL_NAME_MAX),
           description,
           schema,
+          isReadOnly,
         })
         const answer = await answerOf(request, '失败')
         if (!answer.ok) failures.push(`${name}：${answer.message}`)
