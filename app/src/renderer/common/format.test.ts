@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { fmtDate, fmtTime } from '../../drawing/times'
+import '../i18n'
 import { displayModelLabel, displayModelName } from './format'
 
 test('times are local, padded, and empty without a time stamp', () => {

@@ -1,8 +1,6 @@
 /** How times, names and connections read. */
 
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import { mediaLabel } from '../../shared/connections/media'
-import { say } from './say'
 import { state } from './state'
 
 /** Names beside each other, which no translation touches: the signs between them follow the interface language. */
@@ -11,10 +9,8 @@ export const listed = (names: readonly string[]): string => names.join(state.lan
 /** The same for what stands in brackets behind a name. */
 export const bracketed = (text: string): string => (state.lang === 'en' ? ` (${text})` : `（${text}）`)
 
-const WITHOUT_AGENT = ['手动模式', '手动组合', '本地直呼（未调用模型）']
-
 /** Who does a step: an agent by its own name, or the platform's words for a step without one. */
-export const doerOf = (name: string): string => (WITHOUT_AGENT.includes(name) ? say(name) : name)
+export const doerOf = (name: string): string => __i18n.translateStandIn(name)
 
 /** A text with numbers in it, in the interface language: no phrase tells a first step from a first round. */
 export const numbered = (key: string, ...counts: (number | string)[]): string =>
@@ -34,11 +30,8 @@ export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'
   return name.includes(model) ? name : name + bracketed(model)
 }
 
-const WITHOUT_MODEL = ['本地直呼 · 0 token', mediaLabel('image'), mediaLabel('video')]
-
 /** Steps name their model behind the connection, also where the connection's name says it already. */
 export function displayModelLabel(label: string): string {
-  if (WITHOUT_MODEL.includes(label)) return say(label)
   const [, name, model] = /^(.+)（([^（]+)）$/s.exec(label) ?? []
-  return name && model ? displayModelName({ name, model }) : label
+  return name && model ? displayModelName({ name, model }) : __i18n.translateStandIn(label)
 }

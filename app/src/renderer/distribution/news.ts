@@ -1,6 +1,6 @@
 /** The makers' news above the chat: a newer version, and official notices. What can't be had isn't shown. */
 import { cloudBase, type NoticeItem, type UpdateCheckResult } from '../../shared/distribution'
-import { $, API, html, pressed, say, setMarkup, state, toast, verbatim } from '../common'
+import { $, API, html, pressed, say, setMarkup, state, toast } from '../common'
 
 const LEVELS = { important: '重要通知', promo: '活动推广', info: '官方消息' }
 
@@ -39,7 +39,7 @@ const updateHtml = ({ message, notes }: UpdateCheckResult) => html`
     <button type="button" class="btn small" data-do="hide">暂不更新</button>
   </div>
   <div class="news-list">
-    <p>${message.startsWith('Oltrane 有更新版本（最新 v') ? message : verbatim(message)}</p>
+    <p translate="no">${__i18n.translateStandIn(message)}</p>
     ${notes && notes !== message && html`<p class="hint" translate="no">${notes}</p>`}
   </div>`
 
@@ -70,7 +70,7 @@ const noticeHtml = (items: readonly NoticeItem[], base: string) =>
       <article>
         <div>
           <span class="badge notice-${level}">${LEVELS[level]}</span>
-          <strong>${title === LEVELS.info ? title : verbatim(title)}</strong>
+          <strong translate="no">${__i18n.translateStandIn(title)}</strong>
         </div>
         ${content && html`<p translate="no">${content}</p>`}
         ${picture && html`<img src="${picture}" alt="${say('官方消息图片')}" data-id="${located(imageUrl, base)}">`}

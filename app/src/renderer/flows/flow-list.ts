@@ -1,5 +1,5 @@
 /** What the tools dialog's second tab shows. */
-import { type FlowView, KINDS } from '../../shared/flows'
+import { type FlowView, KINDS, TOOL_GONE } from '../../shared/flows'
 import { actsOn, html, type Markup, say, verbatim } from '../common'
 import { button, ICON } from './parts'
 
@@ -27,9 +27,8 @@ export const NO_FLOWS =
 const tag = (text: string, hover = '', kind = '') =>
   html`<span class="tag ${kind}" title="${say(hover)}">${text}</span>`
 
-function orderOf({ nodes, toolNames, missingTools }: FlowView): Markup | string {
-  const isOurWord = (name: string, index: number) =>
-    nodes[index]?.kind !== 'tool' || (missingTools > 0 && name.startsWith('（'))
+function orderOf({ nodes, toolNames }: FlowView): Markup | string {
+  const isOurWord = (name: string, index: number) => nodes[index]?.kind !== 'tool' || name === TOOL_GONE
   return verbatim(toolNames.map((name, index) => (isOurWord(name, index) ? say(name) : name)).join(' → ') || '—')
 }
 

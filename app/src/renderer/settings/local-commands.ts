@@ -1,8 +1,7 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
 import type { FormOf } from '../../shared/form'
 import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
-import { $, API, actsOn, apiPickFile, fillIn, forgetEdits, html, mayDiscard, titled, toast } from '../common'
-import { ruleName, ruleNote, spokenRuleName } from './rule-texts'
+import { $, API, actsOn, apiPickFile, fillIn, forgetEdits, html, mayDiscard, titled, toast, verbatim } from '../common'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
 const SECONDS = 900
@@ -51,9 +50,9 @@ function card(rule: LocalCommandView) {
   const [text, color] = stateOf(rule)
   const { id, name, sourceSkill, pattern, script, argsTemplate, timeoutMs, note, enabled } = rule
   return html`
-    <div class="card with-actions" ${actsOn(id, spokenRuleName(name))}>
+    <div class="card with-actions" ${actsOn(id, __i18n.translateStandIn(name))}>
       <div class="path">
-        <strong>${ruleName(name)}</strong><span class="hint ${color}"> ｜ ${text}</span>
+        <strong translate="no">${__i18n.translateStandIn(name)}</strong><span class="hint ${color}"> ｜ ${text}</span>
         ${sourceSkill && html`<span class="hint"> ｜ 来自技能：<span translate="no">${sourceSkill}</span></span>`}
       </div>
       <div class="card-text">触发正则：<code translate="no">${pattern}</code></div>
@@ -61,7 +60,7 @@ function card(rule: LocalCommandView) {
       <div class="card-text">
         参数：<code translate="no">${JSON.stringify(argsTemplate)}</code>
         ${timeoutMs > 0 && ` ｜ 超时 ${secondsOf(rule)} 秒`}
-        ${note && html` ｜ 备注：${ruleNote(note)}`}
+        ${note && html` ｜ 备注：${verbatim(__i18n.translateStandIn(note))}`}
       </div>
       <div class="row">
         <button type="button" class="btn small" data-do="edit">填入表单修改</button>

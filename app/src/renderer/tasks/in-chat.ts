@@ -9,4 +9,4 @@ export const isAnsweredInChat = (taskId: string): boolean => answersOf(taskId).s
 
 /** Why a step has failed. */
 export const saysInChat = (taskId: string, error: string): boolean =>
-  error !== '' && answersOf(taskId).some(({ ending }) => ending?.text.includes(error))
+  error !== '' && answersOf(taskId).some(({ ending }) => ending?.error === error)

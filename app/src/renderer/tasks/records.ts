@@ -15,8 +15,8 @@ export interface SpokenEntry {
   stepIndex?: number
   /** The beginning was cut off. */
   truncated?: boolean
-  /** How a step has ended, where its text doesn't tell. */
-  ending?: { text: string; failed?: boolean }
+  /** How a step has ended, where its text doesn't tell. One that has failed says why. */
+  ending?: { text: string; error?: string }
 }
 
 /** What the page itself says. */

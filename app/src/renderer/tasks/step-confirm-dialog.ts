@@ -134,15 +134,9 @@ const attachedFile = ({ name, bytes, backupPath, docTextNote, marksText }: Attac
   <div class="notice good stack">
     <b>✅ 主载体已切换为你标注后的文件：${verbatim(name)}（${bytes} 字节）${backupPath && html`（原主载体已备份：${verbatim(fileName(backupPath))}）`}</b>
     ${docTextNote && html`<p>${docTextNote}</p>`}
-    ${marksText && html`<pre tabindex="0">${marksText.split(/(?<=\n)/).map(markLine)}</pre>`}
+    ${marksText && html`<pre tabindex="0" translate="no">${__i18n.translateSentence(marksText)}</pre>`}
     <p>确认无误后请点右下角「继续下一步 ➡」，后续步骤将以该标注版文件为准执行。</p>
   </div>`
-
-/** What the user has marked is not translated. */
-function markLine(line: string): Markup | string {
-  const [, number, paragraph, text = ''] = /^(\d+)\. 第(\d+)段｜(.*)$/s.exec(line) ?? []
-  return number ? html`${number}. ${numbered('confirm.paragraph', Number(paragraph))}｜${verbatim(text)}` : line
-}
 
 const foot = (): Markup => html`
   <button type="button" class="btn whole-line" data-do="attach" data-i18n-title="confirm.attach.title"></button>

@@ -2,12 +2,13 @@ import { runInThisContext } from 'node:vm'
 import { afterEach, expect, test } from 'vitest'
 import { PATIENCE_MS } from '../../../test/support/patience.mts'
 import type { MessageKind } from '../teams'
-import { translateMessage, translateRemarks, translateTeamCall } from './forms'
+import { translateMessage, translateRemarks, translateSentence, translateStandIn, translateTeamCall } from './forms'
 import { managerMessages } from './phrases/manager-messages'
-import { reasons } from './phrases/reasons'
 import { remarks } from './phrases/remarks'
 import { roundEndings } from './phrases/round-endings'
 import { roundMessages } from './phrases/round-messages'
+import { sentences } from './phrases/sentences'
+import { standIns } from './phrases/stand-ins'
 import { teamCalls } from './phrases/team-calls'
 import '.'
 import { setLang } from './texts'
@@ -16,7 +17,7 @@ afterEach(() => setLang('zh'))
 
 test('the English of every form is free of Chinese, and names only holes that there are', () => {
   const messages = [roundMessages, roundEndings, managerMessages].flatMap(byKind => Object.values(byKind).flat())
-  const wrong = [...messages, ...reasons, ...remarks, ...teamCalls].filter(([chinese, english]) => {
+  const wrong = [...messages, ...sentences, ...standIns, ...remarks, ...teamCalls].filter(([chinese, english]) => {
     const holes = chinese.match(/\{\w+\}/g)?.length ?? 0
     const places = [...english.matchAll(/\{(\d)\}/g)].map(([, place]) => Number(place))
     return /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/.test(english) || places.some(place => place > holes)
@@ -69,6 +70,30 @@ test.each([
   expect(translateTeamCall(title)).toBe(title)
   setLang('en')
   expect(translateTeamCall(title)).toBe(english)
+})
+
+test.each([
+  ['在 2 跳内未找到「保存」到「取消」的路径', 'Within 2 hops there is no path from "保存" to "取消"'],
+  [
+    '知识库「删除」：找不到知识库文件夹（可能已移动、改名或删除）',
+    'Knowledge base "删除": The folder is gone (moved, renamed or deleted?)',
+  ],
+  ['📁 输出目录：D:\\保存（您指定的位置）', '📁 Output folder: D:\\保存 (your choice)'],
+  ['1. 第2段｜保存｜💬 取消', '1. paragraph 2 | 保存｜💬 取消'],
+  ['知识库名称不能为空', 'A base needs a name'],
+])('what a sentence names stays: %s', (text, english) => {
+  expect(translateSentence(text)).toBe(text)
+  setLang('en')
+  expect(translateSentence(text)).toBe(english)
+})
+
+test.each([
+  ['手动模式', 'Manual'],
+  ['手动模式 2', '手动模式 2'],
+  ['例：「停止录屏」。保存', '例：「停止录屏」。保存'],
+])('of somebody’s words only those that the platform has put there are translated: %s', (text, english) => {
+  setLang('en')
+  expect(translateStandIn(text)).toBe(english)
 })
 
 test('a line that repeats the words of a form holds nobody up', () => {

@@ -36,8 +36,12 @@ export function translatePhoneNotice(text: string): string {
 /** What the task list calls the work of a team. The purposes of its manager's calls are the platform's. */
 export const translateTeamCall = (title: string): string => byForms(title, english()?.teamCalls)
 
-function ownWords(text: string): string {
-  const known = byForms(text, english()?.reasons)
+/** Of a text that stands where somebody's own words mostly do. Those stay as they are. */
+export const translateStandIn = (text: string): string => byForms(text, english()?.standIns)
+
+/** Of a text that is all the platform's. What it names stays, as far as it has a form; the phrases know no names. */
+export function translateSentence(text: string): string {
+  const known = byForms(text, english()?.sentences)
   return known === text ? translateText(text) : known
 }
 
@@ -58,8 +62,8 @@ const HOLES: Record<string, [pattern: string, show: (text: string) => string]> =
   text: ['[^]*?', asItIs],
   rest: ['[^]*', asItIs],
   output: ['.*?', translateRemarks],
-  word: ['.*?', ownWords],
-  why: ['[^]*', ownWords],
+  word: ['.*?', translateSentence],
+  why: ['[^]*', translateSentence],
 }
 
 interface Matcher {

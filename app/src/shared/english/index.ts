@@ -2,10 +2,11 @@
 import { PHRASES } from './phrases'
 import { managerMessages } from './phrases/manager-messages'
 import { phoneNotices } from './phrases/phone-notices'
-import { reasons } from './phrases/reasons'
 import { remarks } from './phrases/remarks'
 import { roundEndings } from './phrases/round-endings'
 import { roundMessages } from './phrases/round-messages'
+import { sentences } from './phrases/sentences'
+import { standIns } from './phrases/stand-ins'
 import { teamCalls } from './phrases/team-calls'
 import { WORDS } from './words'
 
@@ -15,10 +16,11 @@ const english = {
   words: WORDS,
   managerMessages,
   phoneNotices,
-  reasons,
   remarks,
   roundEndings,
   roundMessages,
+  sentences,
+  standIns,
   teamCalls,
 }
 

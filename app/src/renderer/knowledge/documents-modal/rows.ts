@@ -19,7 +19,7 @@ const row = (kb: KbStatus, vectorEnabled: boolean, isRebuilding: boolean) => htm
     <div class="card-text" translate="no">${kb.root}</div>
     <div>${vecCompact(kb, vectorEnabled)}${kb.lastError && html`<span class="hint bad">｜${kb.lastError}</span>`}</div>
     ${vectorEnabled && kb.vector.state === 'failed' && kb.vector.error && html`<div class="hint bad">${kb.vector.error}</div>`}
-    ${kb.notes.map(noteHtml)}
+    ${kb.notes.map(note => html`<div class="hint warn" translate="no">${__i18n.translateSentence(note)}</div>`)}
     ${kbHierarchyHtml(kb)}
     <div class="row">
       <button type="button" class="btn small" data-do="rebuild" ${isRebuilding && html`aria-busy="true"`}>重扫重建</button>
@@ -50,10 +50,4 @@ function kbHierarchyHtml({ hierarchy: { sections, totalSections, topTitles } }: 
   const titles = listed(topTitles.slice(0, TITLES_SHOWN)) + (topTitles.length > TITLES_SHOWN ? '…' : '')
   const top = titles && html`｜顶级章节：${verbatim(titles)}`
   return html`<div class="card-text">📑 章节层级：${levels.join(' / ')}（共 ${totalSections} 节）${top}</div>`
-}
-
-/** What a note names stands behind its words, and belongs to the user. */
-function noteHtml(note: string) {
-  const [words = ''] = /^[^：]*：?/.exec(note) ?? []
-  return html`<div class="hint warn">${words}<span translate="no">${note.slice(words.length)}</span></div>`
 }

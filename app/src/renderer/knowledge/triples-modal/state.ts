@@ -1,5 +1,5 @@
 /** What the dialog's panes share, and how they ask for things. */
-import { html, type Markup, verbatim } from '../../../drawing/html'
+import { type Markup, verbatim } from '../../../drawing/html'
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { EntityView, TavrinKbSummary } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
@@ -39,9 +39,8 @@ export interface Pane {
 
 export const currentKb = (): TavrinKbSummary | undefined => UI.kbs.find(({ id }) => id === UI.kbRef)
 
-/** A message about an entity or a base, whose name in it stays as it is in English mode. */
-export const keepingNames = (message: string): Markup =>
-  html`${message.split(/(?<=(?:实体|知识库|未找到|」到)「)([^」]*)/).map((part, index) => (index % 2 ? verbatim(part) : part))}`
+/** What the store says, which may name an entity or a base. */
+export const storeSays = (message: string): Markup => verbatim(__i18n.translateSentence(message))
 
 export const complain = (message: string | Markup): undefined => void window.toast(message, 'error')
 export const confirmDone = (message: string | Markup): void => window.toast(message, 'success')
@@ -52,7 +51,7 @@ export const neededKb = (message = '请先选择知识库') => currentKb() ?? co
 /** The answer's value. A failure is shown, and gives nothing. */
 export async function answerOf<Value>(request: Promise<IpcResult<Value>>, fallback = ''): Promise<Value | undefined> {
   const answer = await request
-  return answer.ok ? answer.value : complain(keepingNames(answer.error.message || fallback))
+  return answer.ok ? answer.value : complain(storeSays(answer.error.message || fallback))
 }
 
 /** Nothing when the user has gone to another base meanwhile. */

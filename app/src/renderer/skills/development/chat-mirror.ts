@@ -4,7 +4,7 @@ import { html, numbered, say, speak, state, verbatim } from '../../common'
 import { addChatSystem, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../tasks/chat/log'
 import { chatKey, NO_TASK, scheduleChatFlush, scrollChatBottom } from '../../tasks/chat/view'
 import type { SpokenEntry } from '../../tasks/records'
-import { countFiles, lineMarkup, type SkillDevState, skdevToolText } from './record'
+import { countFiles, type SkillDevState, skdevToolText } from './record'
 
 let spoken: { assistant?: SpokenEntry; reason?: SpokenEntry } = {}
 
@@ -53,7 +53,10 @@ function mirrorPiece(kind: 'assistant' | 'reason', text: string): void {
 
 function mirrorLine(text: string, isError = false): void {
   if (!text) return
-  chatProcLine(NO_TASK, html`<div class="event ${isError && 'error'}"><span>${lineMarkup(text)}</span></div>`)
+  chatProcLine(
+    NO_TASK,
+    html`<div class="event ${isError && 'error'}"><span translate="no">${__i18n.translateSentence(text)}</span></div>`,
+  )
 }
 
 /** The verdict takes the place of what the model has said, which the log keeps. */

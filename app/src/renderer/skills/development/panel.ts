@@ -16,7 +16,7 @@ import {
 } from '../../common'
 import { drawForTask, fact, said, told } from '../../tasks/panel/parts'
 import { SKDEV_CARD } from './card'
-import { type LogLine, lineMarkup, type SkillDevState, skdevBadge, skdevTitle } from './record'
+import { type LogLine, type SkillDevState, skdevBadge, skdevTitle } from './record'
 
 export const skdevViewActive = (): boolean => state.processViewKind === 'skdev' && state.skdev !== null
 
@@ -91,7 +91,7 @@ const lineElement = (line: LogLine): HTMLElement =>
   elementOf(
     line.type === 'delta'
       ? html`<div data-line="${line.kind}" translate="no"></div>`
-      : html`<div data-line="${line.type}">${lineMarkup(line.text)}</div>`,
+      : html`<div data-line="${line.type}" translate="no">${__i18n.translateSentence(line.text)}</div>`,
   )
 
 export function renderSkdevResultBody(): void {

@@ -71,16 +71,3 @@ export function skdevToolText({ name, args = {} }: { name?: string; args?: Recor
   if (name === 'run_script') return `⚙️ 运行脚本：${[script, ...(Array.isArray(passed) ? passed : [])].join(' ')}`
   return name ? `🔧 工具 ${name}` : ''
 }
-
-/** Lines that end with paths, which no translation may touch. */
-const WITH_PATHS = [
-  // Backtracks, but only over a line of ours with one path.
-  /^(开始生成技能.*?输出目录：)(.*)(）)$/s,
-  /^(📁 输出目录：)(.*?)(（您指定的位置）|)$/s,
-  /^(📄 保存文件：|⚙️ 运行脚本：|✅ 生成完成：|⚠️ 已达.*?已写入：)(.*)()$/s,
-]
-
-export function lineMarkup(text: string): Markup {
-  const [, before = text, paths, after] = WITH_PATHS.map(form => form.exec(text)).find(Boolean) ?? []
-  return html`${before}${paths && verbatim(paths)}${after}`
-}

@@ -14,7 +14,6 @@ import {
   verbatim,
   whileBusy,
 } from '../../common'
-import { ruleName, ruleNote } from '../../settings/rule-texts'
 import { isRuleEnabled } from './list'
 
 const DEFAULT_TIMEOUT_MS = 900_000
@@ -63,13 +62,13 @@ function row(rule: LocalRuleCandidate) {
   return html`
     <div class="card">
       <div class="card-title">
-        <label class="check"><input type="checkbox" ${isEnabled && 'checked'}>${ruleName(name)}</label>
+        <label class="check"><input type="checkbox" ${isEnabled && 'checked'}>${verbatim(__i18n.translateStandIn(name))}</label>
         <span class="tag">${origin === 'manifest' ? '技能自带声明' : '软件内置推荐'}</span>
         ${isEnabled && html`<span class="badge good">已启用</span>`}
       </div>
       <div class="card-text">触发说法（正则）：${code(pattern)}</div>
       <div class="card-text">执行脚本：${verbatim(script)}</div>
       <div class="card-text">参数模板：${code(JSON.stringify(argsTemplate ?? []))} ｜ 超时 ${seconds} 秒</div>
-      ${note && html`<div class="card-text">${ruleNote(note)}</div>`}
+      ${note && html`<div class="card-text">${verbatim(__i18n.translateStandIn(note))}</div>`}
     </div>`
 }

@@ -78,7 +78,7 @@ export function closeAnswer(id: string, stepIndex: number, end: NonNullable<Task
   if (!answer) return
   const { status, error = '' } = end
   const output = (end.output ?? '').trimStart()
-  if (status === 'failed') answer.ending = { text: `【执行失败】${error}`, failed: true }
+  if (status === 'failed') answer.ending = { text: `【执行失败】${error}`, error }
   else if (status === 'stopped') {
     // The task's own line says so.
     if (!endingOf(id)) answer.ending = { text: '【已停止】' }

@@ -73,7 +73,7 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
         toldEnding = ending
         end.hidden = false
         end.textContent = ending.text
-        end.classList.toggle('bad', ending.failed === true)
+        end.classList.toggle('bad', ending.error !== undefined)
       }
       return isBehind
     },

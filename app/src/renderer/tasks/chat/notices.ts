@@ -20,7 +20,7 @@ export function aboutFileCheck({ stepNo, agentName, name, status, before, after 
 export function aboutHits(found: StepKbHit[] = [], folders = '', notes: string[] = []): Markup | null {
   const hits = aboutFound(found, folders)
   if (notes.length === 0) return hits
-  return html`${notes.map(note => html`<div>⚠️ ${note}</div>`)}${hits}`
+  return html`${notes.map(note => html`<div translate="no">⚠️ ${__i18n.translateSentence(note)}</div>`)}${hits}`
 }
 
 function aboutFound(found: StepKbHit[], folders: string): Markup | null {

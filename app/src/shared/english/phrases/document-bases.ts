@@ -48,21 +48,6 @@ export const documentBases: Phrases = [
     '知识库文件夹所在的磁盘或网络位置暂时无法访问，按上次的索引检索',
     "The folder's drive doesn't answer. Searches go by the last index",
   ],
-  ['知识库「', 'Knowledge base "'],
-  ['」：找不到知识库文件夹（可能已移动、改名或删除）', '": the folder is gone (moved, renamed or deleted?)'],
-  [
-    '」：知识库文件夹所在的磁盘或网络位置暂时无法访问，按上次的索引检索',
-    "\": the folder's drive doesn't answer, so the search went by the last index",
-  ],
-  ['文件「', 'File "'],
-  ['」过大，知识库只索引了它的开头 4 MB', '" is large: only its first 4 MB are indexed'],
-  [' 个文件暂时无法读取，稍后会自动重试：', " files can't be read now and will be tried again: "],
-  [' 个文件过大，只索引了开头 4 MB：', ' files are large; only their first 4 MB are indexed: '],
-  [' 个文件内容过大或过于复杂，无法读取：', " files are too large or too intricate and can't be read: "],
-  [
-    ' 个 Word 文件没有可检索的文字（可能已损坏、已加密或只有图片）：',
-    ' Word files have no text to search (damaged, locked by a password, or only pictures?): ',
-  ],
   ['向量无法保存，为免重复付费已停止生成：', "Vectors can't be stored, so no more are paid for: "],
   ['已开始后台预热/构建向量', 'Vectors are being built in the background'],
   [

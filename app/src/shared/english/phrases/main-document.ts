@@ -80,10 +80,6 @@ export const mainDocument: Phrases = [
   ],
   ['已提取该文档 ', 'Paragraphs read for the next steps: '],
   [' 段文字，将注入后续步骤指令。', ''],
-  ['已识别到用户手工标注 ', 'Marks found: '],
-  [' 处（已注入后续步骤，会逐条按标注文字处理）：', '. The next steps follow each of them.'],
-  ['…其余 ', '… and '],
-  [' 处请查看主载体原文', ' more in the file'],
   ['已切换主载体文件（非 docx，将按文本读取）。', 'It is no .docx file, and will be read as text.'],
   [
     '已切换主载体。注意：该文档中未检测到加粗/蓝色等手工标注——若你确实标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件后，重新选择该文件（文件修改时间需已更新）。',

@@ -5,12 +5,6 @@ export const news: Phrases = [
   ['🆕 官网已有更新版本', '🆕 A newer version is out'],
   ['去官网下载新版本', 'Download it'],
   ['暂不更新', 'Not now'],
-  ['Oltrane 有更新版本（最新 v', 'There is a newer Oltrane (latest v'],
-  ['，本机 v', ', yours v'],
-  [
-    '）。用户根据需要去官网下载安装更新版本，会有更好的服务体验。',
-    '). Download and install it from the web site whenever you like.',
-  ],
   ['已打开官网，请到「下载」区下载最新版本', 'The web site is open. The latest version is under "Download".'],
   ['官方消息', 'Official news'],
   ['官方消息图片', 'Picture of the notice'],

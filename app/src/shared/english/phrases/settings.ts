@@ -1,7 +1,6 @@
 import type { Phrases } from '../phrase'
 
 export const settings: Phrases = [
-  ['例：「', 'Example: "'],
   ['系统设置', 'Settings'],
   ['保存设置', 'Save settings'],
   ['设置已保存', 'Settings saved'],

@@ -103,8 +103,6 @@ export const taskExtras: Phrases = [
     'This task has no result to export: it has failed, or has written no text',
   ],
   ['最终成果正文为空，无法导出', 'Nothing of the result is left to export'],
-  ['本地直呼（未调用模型）', 'Local command (no model)'],
-  ['本地直呼 · 0 token', 'Local command · 0 tokens'],
   ['命中本地直呼规则「', 'The local command "'],
   [
     '」：本步由软件直接执行本机脚本，未调用任何模型（0 token）。',

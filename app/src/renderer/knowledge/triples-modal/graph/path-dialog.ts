@@ -4,7 +4,7 @@ import { html, setMarkup } from '../../../../drawing/html'
 import { API } from '../../../common/api'
 import { titled } from '../../../common/titled'
 import { button, control, isInFront, onPress, relationLine } from '../parts'
-import { complain, keepingNames, neededKb, whileCurrent } from '../state'
+import { complain, neededKb, storeSays, whileCurrent } from '../state'
 
 const hopCount = (count: number): string => __i18n.t('triples.hops').replace('{n}', String(count))
 
@@ -41,7 +41,7 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
       const { found, path, message } = answer.value
       setMarkup(
         output,
-        found ? html`${hopCount(path.length)}${path.map(relationLine)}` : keepingNames(message || '未找到路径'),
+        found ? html`${hopCount(path.length)}${path.map(relationLine)}` : storeSays(message || '未找到路径'),
       )
     },
   })

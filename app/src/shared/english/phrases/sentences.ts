@@ -1,7 +1,64 @@
-/** What stands in the holes `{why}` and `{word}` of other forms. Any other reason is left to the phrases. */
+/**
+ * Sentences of the platform's that name something, and what stands in the holes `{why}` and `{word}` of other forms. Any
+ * other sentence is left to the phrases.
+ */
 import type { Forms } from '../phrase'
 
-export const reasons: Forms = [
+const aboutBases: Forms = [
+  ['知识库「{name}」：{why}', 'Knowledge base "{1}": {2}'],
+  ['文件「{name}」过大，知识库只索引了它的开头 4 MB', 'File "{1}" is large: only its first 4 MB are indexed'],
+  ['{n} 个文件暂时无法读取，稍后会自动重试：{names}', "{1} files can't be read now and will be tried again: {2}"],
+  ['{n} 个文件过大，只索引了开头 4 MB：{names}', '{1} files are large; only their first 4 MB are indexed: {2}'],
+  [
+    '{n} 个文件内容过大或过于复杂，无法读取：{names}',
+    "{1} files are too large or too intricate and can't be read: {2}",
+  ],
+  [
+    '{n} 个 Word 文件没有可检索的文字（可能已损坏、已加密或只有图片）：{names}',
+    '{1} Word files have no text to search (damaged, locked by a password, or only pictures?): {2}',
+  ],
+
+  ['已存在同名知识库「{name}」', 'There is already a base named "{1}"'],
+  ['未找到知识库「{name}」', 'There is no base "{1}"'],
+  ['未找到实体「{name}」', 'There is no entity "{1}"'],
+  ['未找到源实体「{name}」', 'There is no source entity "{1}"'],
+  ['未找到目标实体「{name}」', 'There is no target entity "{1}"'],
+  ['在 {n} 跳内未找到「{name}」到「{name}」的路径', 'Within {1} hops there is no path from "{2}" to "{3}"'],
+]
+
+const skillDevelopment: Forms = [
+  [
+    '开始生成技能…（模型：{name}，独立直连，输出目录：{name}）',
+    'Writing the skill… (model: {1}, standalone, output folder: {2})',
+  ],
+  [
+    '开始生成技能…（模型：{name}，经平台后台执行，输出目录：{name}）',
+    'Writing the skill… (model: {1}, through the backend, output folder: {2})',
+  ],
+  ['📁 输出目录：{name}（您指定的位置）', '📁 Output folder: {1} (your choice)'],
+  ['📁 输出目录：{name}', '📁 Output folder: {1}'],
+  ['📄 保存文件：{rest}', '📄 Saves {1}'],
+  ['⚙️ 运行脚本：{rest}', '⚙️ Runs {1}'],
+  ['✅ 生成完成：{names}', '✅ Written: {1}'],
+  ['⚠️ 已达最大续传轮数（{n}），已写入：无。', '⚠️ All {1} rounds are used up, and nothing was written.'],
+  ['⚠️ 已达最大续传轮数（{n}），已写入：{names}。', '⚠️ All {1} rounds are used up. Written: {2}.'],
+]
+
+/** Marks in a main document that the user has handed back. */
+const marks: Forms = [
+  [
+    '✅ 已识别到用户手工标注 {n} 处（已注入后续步骤，会逐条按标注文字处理）：',
+    '✅ Marks found: {1}. The next steps follow each of them.',
+  ],
+  ['{n}. 第{n}段｜{name}', '{1}. paragraph {2} | {3}'],
+  ['…其余 {n} 处请查看主载体原文', '… and {1} more in the file'],
+]
+
+export const sentences: Forms = [
+  ...aboutBases,
+  ...skillDevelopment,
+  ...marks,
+
   ['本轮执行异常中止：{why}', 'the round broke off: {1}'],
   ['本轮被停止，未进入模型最终汇总', 'the round was stopped before that'],
   ['最终汇总模型调用失败：{why}', 'the call failed: {1}'],
