@@ -1,6 +1,5 @@
 /** The text of an HTTP answer. `Response.text()` takes every body for UTF-8; many services in China answer in GBK. */
-import { encodingIn } from './encodings'
-import { decodeText } from './util'
+import { decodeText, encodingIn } from './encodings'
 
 /** The label that servers put on whatever they send, unless somebody tells them better. */
 const SERVERS_DEFAULT = 'windows-1252'

@@ -3,8 +3,8 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { decodeText } from './encodings'
 import { resourcesDir } from './folders'
-import { decodeText } from './util'
 
 type Edition = 'full' | 'client'
 type Lang = 'zh' | 'en'

@@ -1,4 +1,55 @@
-/** The encodings that older services and Windows' command shell read. Node writes none of them itself. */
+/**
+ * Texts in the encodings of Chinese Windows and of older services. Of what arrives nobody says how it is encoded, so its
+ * bytes must tell; what goes there is encoded here, since Node writes nothing but Unicode.
+ */
+
+/**
+ * Text in UTF-16 where its byte order mark says so, else in UTF-8 or, where it is none, in the encoding of Chinese
+ * Windows. When `isCutOff`, the last character may be incomplete.
+ */
+export function decodeText(bytes: Uint8Array, isCutOff = false): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: isCutOff })
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes, { stream: isCutOff })
+  const faultless = faultlessUtf8(bytes, isCutOff)
+  if (faultless !== undefined) return faultless
+  const asUtf8 = new TextDecoder('utf-8').decode(bytes, { stream: isCutOff })
+  return isOnlyBlemished(asUtf8) ? asUtf8 : new TextDecoder('gb18030').decode(bytes)
+}
+
+function faultlessUtf8(bytes: Uint8Array, isCutOff: boolean): string | undefined {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff })
+  } catch {
+    return undefined
+  }
+}
+
+/** What programs have printed: a batch file's own lines and those of what it runs may be in two encodings. */
+export function printedText(bytes: Uint8Array, isCutOff = false): string {
+  const lines = () => Buffer.from(bytes).toString('latin1').split('\n')
+  return (
+    faultlessUtf8(bytes, isCutOff) ??
+    (bytes.includes(0) ? decodeText(bytes, isCutOff) : lines().map(lineText).join('\n'))
+  )
+}
+
+function lineText(line: string): string {
+  const bytes = Buffer.from(line, 'latin1')
+  const text = decodeText(bytes)
+  // Two letters of an alphabet that nobody here writes in are one Chinese character.
+  return /[\u0080-\u07ff]/.test(text) && !/[\u0800-\uffff]/.test(text) ? new TextDecoder('gb18030').decode(bytes) : text
+}
+
+/** A few bad bytes must not turn a whole text into noise. GBK that is read as UTF-8 has far more faults than characters. */
+function isOnlyBlemished(text: string): boolean {
+  let [faults, wide] = [0, 0]
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index)
+    if (unit === 0xfffd) faults++
+    else if (unit >= 0x800) wide++
+  }
+  return wide >= 4 * faults
+}
 
 /** What a content type names, as `TextDecoder` calls it. */
 export const encodingIn = (contentType: string): string | undefined =>

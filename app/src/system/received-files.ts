@@ -4,10 +4,11 @@ import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { decodeText } from './encodings'
 import { takeFreeFilePath } from './free-names'
 import { isFileName } from './paths'
 import { bilingual } from './user-language'
-import { cutWhole, decodeText, localStamp, percentDecoded } from './util'
+import { cutWhole, localStamp, percentDecoded } from './util'
 
 interface ReceivedFile {
   path: string

@@ -6,9 +6,10 @@ import { spawnSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { decodeText } from './encodings'
 import { textInFile } from './lenient-files'
 import { runProcess } from './processes'
-import { decodeText, uuid } from './util'
+import { uuid } from './util'
 
 type UserFolder = 'documents' | 'desktop' | 'downloads'
 

@@ -1,41 +1,10 @@
 /** Small helpers that services of every kind share. */
 import { randomUUID } from 'node:crypto'
-import { closeSync, fstatSync, lstatSync, mkdirSync, openSync, readlinkSync, readSync, realpathSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { closeSync, fstatSync, mkdirSync, openSync, readSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileTrouble } from './file-trouble'
-import { isBelow } from './paths'
 
 const DEFAULT_READ_LIMIT = 4 * 1024 * 1024
-
-/** Whether the target lies in the root folder or is that folder itself, judged by where links really lead. */
-export const isInside = (root: string, target: string): boolean =>
-  Boolean(root && target) && isBelow(realPathOf(root), realPathOf(target))
-
-/**
- * The path with all links followed, for files that don't exist yet too: those lie where their nearest existing folder
- * really is, and a link to nothing counts as the place it points to.
- */
-function realPathOf(path: string, linksLeft = 40): string {
-  const absolute = resolve(path)
-  try {
-    return realpathSync(absolute)
-  } catch {
-    const parent = dirname(absolute)
-    if (parent === absolute) return absolute
-    const place = join(realPathOf(parent, linksLeft), basename(absolute))
-    const end = linksLeft > 0 ? linkTarget(place) : undefined
-    return end === undefined ? place : realPathOf(resolve(dirname(place), end), linksLeft - 1)
-  }
-}
-
-function linkTarget(path: string): string | undefined {
-  try {
-    return lstatSync(path).isSymbolicLink() ? readlinkSync(path) : undefined
-  } catch {
-    return undefined
-  }
-}
 
 export function ensureDir(folder: string): string {
   mkdirSync(folder, { recursive: true })
@@ -61,54 +30,6 @@ export function readBeginning(path: string, maxBytes: number): Buffer {
   } finally {
     closeSync(file)
   }
-}
-
-/**
- * Text in UTF-16 where its byte order mark says so, else in UTF-8 or, where it is none, in the encoding of Chinese
- * Windows. When `isCutOff`, the last character may be incomplete.
- */
-export function decodeText(bytes: Uint8Array, isCutOff = false): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: isCutOff })
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes, { stream: isCutOff })
-  const faultless = faultlessUtf8(bytes, isCutOff)
-  if (faultless !== undefined) return faultless
-  const asUtf8 = new TextDecoder('utf-8').decode(bytes, { stream: isCutOff })
-  return isOnlyBlemished(asUtf8) ? asUtf8 : new TextDecoder('gb18030').decode(bytes)
-}
-
-function faultlessUtf8(bytes: Uint8Array, isCutOff: boolean): string | undefined {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff })
-  } catch {
-    return undefined
-  }
-}
-
-/** What programs have printed: a batch file's own lines and those of what it runs may be in two encodings. */
-export function printedText(bytes: Uint8Array, isCutOff = false): string {
-  const lines = () => Buffer.from(bytes).toString('latin1').split('\n')
-  return (
-    faultlessUtf8(bytes, isCutOff) ??
-    (bytes.includes(0) ? decodeText(bytes, isCutOff) : lines().map(lineText).join('\n'))
-  )
-}
-
-function lineText(line: string): string {
-  const bytes = Buffer.from(line, 'latin1')
-  const text = decodeText(bytes)
-  // Two letters of an alphabet that nobody here writes in are one Chinese character.
-  return /[\u0080-\u07ff]/.test(text) && !/[\u0800-\uffff]/.test(text) ? new TextDecoder('gb18030').decode(bytes) : text
-}
-
-/** A few bad bytes must not turn a whole text into noise. GBK that is read as UTF-8 has far more faults than characters. */
-function isOnlyBlemished(text: string): boolean {
-  let [faults, wide] = [0, 0]
-  for (let index = 0; index < text.length; index++) {
-    const unit = text.charCodeAt(index)
-    if (unit === 0xfffd) faults++
-    else if (unit >= 0x800) wide++
-  }
-  return wide >= 4 * faults
 }
 
 /** Chinese characters weigh more than Latin letters. */

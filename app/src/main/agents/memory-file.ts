@@ -4,7 +4,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
 import type { AgentMemoryFile } from '../../shared/agents'
-import { decodeText } from '../../system/util'
+import { decodeText } from '../../system/encodings'
 import { readDocText, readDocxText } from '../documents/word-text'
 import { MAX_MEMORY_CHARS } from './record'
 

@@ -9,8 +9,9 @@ import type {
   WorkflowSummary,
 } from '../../shared/agents/workflows'
 import type { Common } from '../../system/common'
+import { decodeText } from '../../system/encodings'
 import { listForm, type ScopedRecord, sharedRecord } from '../../system/scoped-record'
-import { asText, decodeText, iconOf, put, readBeginning, trimmed, uuid } from '../../system/util'
+import { asText, iconOf, put, readBeginning, trimmed, uuid } from '../../system/util'
 
 const MAX_MEMORY_CHARS = 50_000
 /** No character of a text takes more bytes for each of its UTF-16 units. */

@@ -2,7 +2,7 @@
 import { once } from 'node:events'
 import { readFile, stat } from 'node:fs/promises'
 import type { Worker } from 'node:worker_threads'
-import { decodeText } from '../../system/util'
+import { decodeText } from '../../system/encodings'
 import { askWorker, startWorker } from '../../system/workers'
 import type { PdfText } from './pdf-text'
 import { readShared } from './shared-reading'

@@ -4,7 +4,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
-import { decodeText } from '../../system/util'
+import { decodeText } from '../../system/encodings'
 import { readSlidesText } from './slides-text'
 import { isTooLarge } from './too-large'
 import { readMarkedText, readWordText } from './word-file'

@@ -10,7 +10,7 @@ import { pipeline } from 'node:stream/promises'
 import * as yauzl from 'yauzl'
 import { entriesIn } from '../../system/lenient-files'
 import { nameKey } from '../../system/paths'
-import { isInside } from '../../system/util'
+import { isInside } from '../../system/real-paths'
 import { SKILL_FILE } from './folders'
 
 const UTF8_NAME = 0x800

@@ -19,8 +19,9 @@ import { basename, dirname, join, parse, resolve } from 'node:path'
 import { versionOf } from '../../system/file-version'
 import { nameKey } from '../../system/paths'
 import { insist } from '../../system/patient-reading'
+import { isInside } from '../../system/real-paths'
 import { refuseSilent } from '../../system/silent-disks'
-import { ensureDir, isInside } from '../../system/util'
+import { ensureDir } from '../../system/util'
 
 export const SKILL_FILE = 'SKILL.md'
 /** What tools leave behind; it belongs to no skill. */

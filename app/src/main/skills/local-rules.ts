@@ -2,10 +2,11 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import type { LocalRuleCandidate } from '../../shared/settings'
+import { decodeText } from '../../system/encodings'
 import { isScript } from '../../system/interpreters'
 import { namesInSync } from '../../system/lenient-files'
 import { nameKey } from '../../system/paths'
-import { asText, decodeText, trimmed } from '../../system/util'
+import { asText, trimmed } from '../../system/util'
 import { type RuleInput, toCommand } from '../settings/local-commands'
 import { offeredPresets, PRESET_FOLDER } from './local-command-presets'
 

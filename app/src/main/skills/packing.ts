@@ -4,7 +4,7 @@
  */
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
-import { isInside } from '../../system/util'
+import { isInside } from '../../system/real-paths'
 import { isPartOfSkill } from './folders'
 
 export function packDirToBuffer(dir: string): Buffer {

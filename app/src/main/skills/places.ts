@@ -4,10 +4,11 @@
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { decodeText } from '../../system/encodings'
 import { backendHome } from '../../system/folders'
 import { isFolder } from '../../system/lenient-files'
 import { isSilent } from '../../system/silent-disks'
-import { decodeText, ensureDir } from '../../system/util'
+import { ensureDir } from '../../system/util'
 import { isPlainName, SKILL_FILE } from './folders'
 
 export interface PlacesDependencies {

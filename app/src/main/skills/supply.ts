@@ -4,7 +4,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SkillFolder } from '../../shared/skills'
-import { decodeText } from '../../system/util'
+import { decodeText } from '../../system/encodings'
 import { copySkill, replaceSkill, SKILL_FILE } from './folders'
 import { updateFrontMatter } from './front-matter'
 import { readSkillFile, type SkillPlaces } from './places'

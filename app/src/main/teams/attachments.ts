@@ -1,7 +1,8 @@
 /** The files that a project manager's rules and memory are read from. */
 import { readFileSync, type Stats, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
-import { asText, decodeText, errorText } from '../../system/util'
+import { decodeText } from '../../system/encodings'
+import { asText, errorText } from '../../system/util'
 import { readDocText, readDocxText } from '../documents/word-text'
 
 export const MAX_ROLE_RULES_CHARS = 50_000

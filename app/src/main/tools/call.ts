@@ -1,7 +1,7 @@
 /** What the three ways to run a tool have in common. */
 import type { Readable } from 'node:stream'
 import type { ToolInvokeResult } from '../../shared/tools'
-import { printedText } from '../../system/util'
+import { printedText } from '../../system/encodings'
 
 export interface InvokeContext {
   workDir?: string

@@ -3,8 +3,9 @@ import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, resolve } from 'node:path'
+import { decodeText } from '../../../system/encodings'
 import { runProcess, startProcess } from '../../../system/processes'
-import { decodeText, errorText } from '../../../system/util'
+import { errorText } from '../../../system/util'
 
 const LIST_MS = 4000
 const INTERPRETER = /^(?:(?:ba|da|z|k)?sh|node(?:js)?|python|perl|ruby|php|pwsh)[\d.]*$/

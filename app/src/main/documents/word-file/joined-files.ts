@@ -1,5 +1,5 @@
 /** Chapters that a program has joined to a document as files of their own. Word shows them where they are referred to. */
-import { decodeText } from '../../../system/util'
+import { decodeText } from '../../../system/encodings'
 import { struck } from '../office-file/runs'
 import { raised } from '../office-file/scripts'
 import { decodeEntities } from '../office-file/xml'

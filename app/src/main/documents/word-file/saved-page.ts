@@ -1,5 +1,5 @@
 /** A web page that was saved as one file (.mht): a mail that has the page among its parts. */
-import { decodeText } from '../../../system/util'
+import { decodeText } from '../../../system/encodings'
 
 interface Part {
   type: string

@@ -1,5 +1,5 @@
 /** A part of a Word file as text that can take in the content of others. Its elements keep the form they were written in. */
-import { decodeText } from '../../../system/util'
+import { decodeText } from '../../../system/encodings'
 
 const NAME = '[\\w.:-]+'
 const ATTRIBUTES = `(?:\\s+${NAME}\\s*=\\s*(?:"[^"]*"|'[^']*'))*`

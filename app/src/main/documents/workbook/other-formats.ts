@@ -1,7 +1,7 @@
 /** Old and foreign workbooks, and what only calls itself one: many web systems export a table as a page. */
 import { readFileSync } from 'node:fs'
 import { type CellObject, read, type WorkBook } from '@e965/xlsx'
-import { decodeText } from '../../../system/util'
+import { decodeText } from '../../../system/encodings'
 import { type Cell, cellText } from './cells'
 import { BROKEN, type Sheet } from './sheets'
 import { keyOf, notesOfXls } from './xls-records'

@@ -3,7 +3,8 @@
  * script whose text renames or deletes files, and saving does both. Developers' own scripts may load it too, and
  * find the rules for ids, names and lines here as well.
  */
-export { decodeText, errorText, trimmed as str } from '../../../system/util'
+export { decodeText } from '../../../system/encodings'
+export { errorText, trimmed as str } from '../../../system/util'
 export { briefText, type Found, inGroups, isDescribed } from './brief'
 export { exportFile, exportText, formatOfFile, importAuto } from './formats'
 export { parseCsvLine } from './formats/delimited'

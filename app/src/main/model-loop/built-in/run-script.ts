@@ -4,11 +4,12 @@
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
+import { decodeText } from '../../../system/encodings'
 import { interpreterOf, SCRIPT_EXTS } from '../../../system/interpreters'
 import { isFolder } from '../../../system/lenient-files'
 import { isLocalAbsolute } from '../../../system/paths'
 import { silenceOf } from '../../../system/silent-disks'
-import { decodeText, tryEnsureDir } from '../../../system/util'
+import { tryEnsureDir } from '../../../system/util'
 import { appendAuditLog, auditLogPath, evaluateScriptPolicy } from '../../guard/script-guard'
 import { checkScriptInvocation } from '../../guard/skill-gate'
 import { textArgument, textList, withOwnSeparators } from './arguments'

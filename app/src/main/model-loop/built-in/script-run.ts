@@ -4,10 +4,11 @@ import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { DocumentAct, GuardRecord } from '../../../shared/guard'
+import { printedText } from '../../../system/encodings'
 import type { Command } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { type ProcessResult, runProcess } from '../../../system/processes'
-import { errorText, printedText } from '../../../system/util'
+import { errorText } from '../../../system/util'
 import {
   appendAuditLog,
   auditLogPath,

@@ -4,7 +4,7 @@
  */
 import { resolve } from 'node:path'
 import { KB_OPTIONS, parseTavrinArguments, type ToolOption } from '../../../shared/knowledge/tavrin-arguments'
-import { isInside } from '../../../system/util'
+import { isInside } from '../../../system/real-paths'
 import type { ToolContext } from './context'
 
 type BindingAnswer =

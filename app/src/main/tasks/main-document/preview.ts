@@ -1,7 +1,7 @@
 /** What a step gets to see of the main document: its beginning, and the user's marks. */
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { decodeText } from '../../../system/util'
+import { decodeText } from '../../../system/encodings'
 import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import { probePythonDeps } from '../../skills/python-modules'
 import { isDocx } from '../files/word-files'

@@ -3,10 +3,10 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { decodeText } from '../../../../system/encodings'
 import { PYTHON_MISSING, startProcess } from '../../../../system/processes'
 import { introduce } from '../../../../system/proof'
 import { findPython, firstPython } from '../../../../system/python'
-import { decodeText } from '../../../../system/util'
 
 /** Both lie in the user's home folder. */
 const STATE_FILE = '.torlin_service.json'
