@@ -85,9 +85,9 @@ test.each([
   ['继续润色并重新排版', 'unclear'],
   ['接着写二期方案', 'unclear'],
   ['继续，封面重做', true],
-  ['继续教育培训方案', false],
-  ['继续不了就重新写', false],
-  ['Resume and cover letter for Anna', false],
+  ['继续教育培训方案', 'unclear'],
+  ['继续不了就重新写', 'unclear'],
+  ['Resume and cover letter for Anna', 'unclear'],
   ['Write a resume for an electrician', false],
   ['写一份周报', false],
 ])('"%s" resumes the tender: %s', (text, answer) => {

@@ -5,10 +5,9 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
 import { managerPendingTeamConfirms } from '../managers/records'
-import { confirmationIn, type Order, orderIn } from '../orders'
+import { confirmationIn, isWholeGoal, type Order, orderIn, resumes } from '../orders'
 import { isFromAnother, projectOf, type Sender } from '../round'
 import { isElsewhere, sayToRound } from '../rounds/adjustment'
-import { isForInterrupted } from '../rounds/interrupted'
 import { withCaution } from '../rounds/typed-paths'
 import { answerTeam } from './confirmations'
 import { interruptedRounds, isAtWork, namesOf, progressOfGroup, stopGroup } from './group-work'
@@ -117,8 +116,8 @@ function namedIn(said: string, waiting: readonly ManagerTeamConfirm[]): ManagerT
 const goOnAfterInterruption: Step = (context, groupId, heard) => {
   const { said, sender, order } = heard
   const interrupted = isAtWork(context, groupId) ? [] : interruptedRounds(context, groupId)
-  const resumed = interrupted.filter(round => order || isForInterrupted(round, said) === true)
-  if (resumed.length === 0 && !interrupted.some(round => isForInterrupted(round, said))) return false
+  if (interrupted.length === 0 || (!order && isWholeGoal(said))) return false
+  const resumed = interrupted.filter(round => order || resumes(said, round.userText) === true)
   const { hear, answer } = speakers(context, groupId, heard)
   hear()
   if (resumed.length === 0) {

@@ -36,7 +36,7 @@ interface Delivered {
 export const followUpRequest = (message: string, previous: TeamHistoryEntry, { headings, text }: Delivered): string =>
   lines(
     `【用户本轮要求】${message}`,
-    `【上一轮已完成的用户需求】${previous.userText ?? ''}`,
+    `【上一轮${previous.status === 'stopped' ? '被中途停止' : '已完成'}的用户需求】${previous.userText ?? ''}`,
     `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
     labelled('【上一轮成果的各级标题】', headings.join('；')),
     labelled('【上一轮成果正文（供回答过程问题）】\n', beginningOf(text, QUOTED_CHARS)) ?? '',
@@ -189,7 +189,7 @@ export const adjustmentRequest = (
     others && `【当前任务】${others.goal}`,
     others && labelled('【正在等用户回答的问题】', others.openQuestions.join('；')),
     `【当前执行状态】\n${statusLines}`,
-    '请判断是否需要调整某些主业务Agent的方向或内容。',
-    `返回 JSON：{${others ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
+    '请判断是否需要调整某些主业务Agent的方向或内容。只是询问进展或情况、没有提出要求时，action 填 question，并在 summary 里回答。',
+    `返回 JSON：{${others ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
       '"correction": "给这些成员的修改指令（action 为 adjust 时必填）"}',
   )

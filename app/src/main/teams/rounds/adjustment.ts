@@ -37,9 +37,11 @@ export const busyError = (round: TeamRound): Error =>
 
 /** Members and merge read the goal, so whatever joins it reaches them all. */
 export function addToGoal(round: TeamRound, { text, attachments }: Goal): void {
-  round.userText += `\n【用户补充要求】${text}`
+  round.userText += addedToGoal(text)
   attach(round, attachments)
 }
+
+const addedToGoal = (text: string): string => `\n【用户补充要求】${text}`
 
 const attach = (round: TeamRound, files: readonly Attachment[]): void => {
   round.attachments.push(...files.filter(({ path }) => !round.attachments.some(file => file.path === path)))
@@ -130,7 +132,9 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
   pmSays(context, round, 'ack', receipt, { zeroToken: true })
   try {
     const body = adjustmentRequest(text, roundStatusText(context, round))
-    correct(context, round, text, await judge(context, round, body))
+    const reply = await judge(context, round, body)
+    if (actionOf(reply) === 'question') round.userText = round.userText.replace(addedToGoal(text), '')
+    correct(context, round, text, reply)
   } catch (error) {
     if (round.stopped) return
     context.log(`过程调整评估失败: ${errorText(error)}`)
@@ -153,7 +157,7 @@ async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): 
   ).catch(error => {
     if (!round.stopped) context.log(`过程调整评估失败: ${errorText(error)}`)
   })
-  const isMeant = reply && inWords(reply.isForTask ?? adjusts(reply)).toLowerCase() === 'true'
+  const isMeant = reply && inWords(reply.isForTask ?? actionOf(reply) === 'adjust').toLowerCase() === 'true'
   if (!isMeant || !isActive(round)) {
     const when = isActive(round) ? '请等它完成后再发送一次' : '它现在已经结束，请再发送一次'
     const refusal = `「${truncate(said.text, 60)}」没有并入正在执行的任务「${titleOf(round)}」。${when}。`
@@ -173,13 +177,13 @@ async function judge(context: TeamContext, round: TeamRound, body: string): Prom
   return object ?? {}
 }
 
-const adjusts = ({ action }: JsonObject): boolean => inWords(action).toLowerCase() === 'adjust'
+const actionOf = ({ action }: JsonObject): string => inWords(action).toLowerCase()
 
 /** Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. */
 function correct(context: TeamContext, round: TeamRound, text: string, reply: JsonObject): void {
   const summary = inWords(reply.summary) || '已收到并纳入跟进。'
   pmSays(context, round, 'inspect', `过程调整：${summary}`, { generated: 'model', adjust: true })
-  if (!adjusts(reply)) return
+  if (actionOf(reply) !== 'adjust') return
   const correction = inWords(reply.correction) || text
   // The status lines give names, so the model may well answer with those.
   const targets = textsIn(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))

@@ -64,8 +64,8 @@ export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): 
  */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
-  // Of a stopped one, only who wants to go on with it comes here.
-  const kind = previous.status === 'stopped' ? GOES_ON : await pmClassify(context, round, previous)
+  const isPlain = previous.status === 'stopped' && resumes(said, previous.userText) === true
+  const kind = isPlain ? GOES_ON : await pmClassify(context, round, previous)
   if (round.stopped) return false
   if (kind.type === 'new') {
     round.prevHistory = null

@@ -244,12 +244,12 @@ test('who can’t work is named and gets no work; without its project manager a 
   expect(team.asked).toHaveLength(asked)
 })
 
-test('an interrupted round is given up by any other message, and a deleted team’s round writes nothing', async () => {
+test('an interrupted round is given up for a new start, and a deleted team’s round writes nothing', async () => {
   const team = await teamAtWork({ 甲: STALLS })
   await team.say(GOAL)
   await team.hasAsked('甲')
   await team.restart()
-  await team.say('继续不了就重新写')
+  await team.say('重新写')
   expect(team.get().history).toMatchObject([{ status: 'stopped', userText: GOAL }])
   await team.hasAsked('甲', 2)
   const { teams } = team.services()

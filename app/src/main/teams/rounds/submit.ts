@@ -6,11 +6,10 @@ import { trimmed, truncate } from '../../../system/util'
 import { projectRootDir, requireOutputFolder } from '../../tasks/files/output-folders'
 import { requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
-import { declines, isWholeGoal, newGoalIn, type Order, orderIn } from '../orders'
+import { declines, isWholeGoal, newGoalIn, type Order, orderIn, resumes, startsOver } from '../orders'
 import { type Goal, isFromAnother, projectOf, type TeamRound, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
-import { isForInterrupted } from './interrupted'
 import { isThere } from './last-result'
 import { obey } from './obeying'
 import { historyOf, open, openHeld, resume, workingTeam } from './opening'
@@ -60,7 +59,7 @@ async function requireAnswers(
   { onTaken }: Submission,
 ): Promise<void> {
   const left = context.rounds.get(teamId)
-  const goesOn = left?.status === 'interrupted' && !forceNew && !onTaken && isForInterrupted(left, text) === true
+  const goesOn = left?.status === 'interrupted' && !forceNew && !onTaken && resumes(text, left.userText) === true
   const delivered = historyOf(context, teamId)[0]?.finalFile
   await Promise.all([
     requireOutputFolder(context.deps),
@@ -78,11 +77,12 @@ function sayToWork(context: TeamContext, teamId: string, goal: Goal, onTaken?: O
   const review = context.reviews.get(teamId)
   if (review && !onTaken) return joinReview(context, team, review, goal)
   if (current?.status !== 'interrupted') return undefined
-  const isMeant = !goal.forceNew && !onTaken && isForInterrupted(current, goal.text)
-  if (isMeant === 'unclear') return askWhich(context, team, current, goal)
-  if (isMeant) return resume(context, team, current, goal)
-  abandon(context, current, goal.forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
-  return undefined
+  if (goal.forceNew || onTaken) {
+    abandon(context, current, goal.forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
+    return undefined
+  }
+  const isMeant = resumes(goal.text, current.userText) === true
+  return (isMeant ? resume : askWhich)(context, team, current, goal)
 }
 
 /** The answer to what the pre-review has found. */
@@ -124,10 +124,10 @@ async function requireFolders(
   await Promise.all([requireOutputFolder(deps), requireAnswer(heldGoals.get(teamId)?.projectDir, movedTo)])
 }
 
-/** "不是", to the question whether a goal goes on with the interrupted round, makes it a new one. */
+/** To the question whether a goal goes on with the interrupted round, "不是" makes it a new one. */
 function orderFor({ rounds, heldGoals }: TeamContext, teamId: string, said: string): Order | undefined {
-  const wasAsked = heldGoals.has(teamId) && rounds.get(teamId)?.status === 'interrupted'
-  return wasAsked && declines(said) ? 'new' : orderIn(said)
+  const isNo = startsOver(said) || (heldGoals.has(teamId) && declines(said))
+  return isNo && rounds.get(teamId)?.status === 'interrupted' ? 'new' : orderIn(said)
 }
 
 const isBusy = ({ rounds, reviews, heldGoals }: TeamContext, teamId: string): boolean => {

@@ -101,6 +101,22 @@ test('a correction reaches members that work, wait or have finished, and the mer
   expect(team.askedOf('merge')[0]!.text).toContain('甲和丙的金额改用万元')
 })
 
+test('a question that no list knows is answered by the manager, and joins no goal', async () => {
+  const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+  const team = await teamAtWork({
+    plan: planOf('甲'),
+    甲: () => isReleased.then(() => ['写下的正文']),
+    adjust: json({ action: 'question', summary: '甲写到第三节' }),
+  })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  await team.say('甲那边还顺利吗')
+  await expect.poll(team.chat).toContain('过程调整：甲写到第三节')
+  release()
+  await team.ended()
+  expect(team.askedOf('merge')[0]!.text).not.toContain('还顺利吗')
+})
+
 test.each([false, true])(
   'what is said during the delivery is done right after it, unless it is stopped: %s',
   async isStopped => {
@@ -135,7 +151,8 @@ test.each(['继续润色并重新排版', '继续'])('after a stop, "%s" goes on
   await team.say(words)
   expect(await team.ended(2)).toMatchObject({ status: 'done' })
   expect(team.askedOf('plan')[1]!.text).toMatch(/【上一轮被中途停止】其任务是：编制投标文件/)
-  expect(team.askedOf('classify')).toEqual([])
+  // Only a plain order needs no judge.
+  expect(team.askedOf('classify')).toHaveLength(words === '继续' ? 0 : 1)
 })
 
 test('a contract’s author is told its name; members go by their agents’ present names; a full folder is named', async () => {

@@ -116,6 +116,17 @@ test('no words decide whether a team goes on with its last deliverable, but its 
   }
 })
 
+test('none of these gives interrupted work up', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
+  await team.say('编制施工合同')
+  await team.hasAsked('甲')
+  await team.restart()
+  for (const { text } of KINDS) {
+    await team.say(text)
+    expect([team.get().round?.status, team.get().history], text).toEqual(['interrupted', []])
+  }
+})
+
 test('a management group’s manager sees what each team has delivered, and says which of them go on with it', async () => {
   const team = await teamAtWork({
     plan: planOf('甲'),
