@@ -61,7 +61,7 @@ export interface McpBinding {
   pluginId: string
   toolName: string
   inputSchema: Record<string, unknown> | null
-  /** As the plug-in says, it changes nothing. */
+  /** Whether it changes nothing, where its plug-in says so or the contrary. */
   isReadOnly?: boolean
 }
 

@@ -5,7 +5,6 @@
 
 import { basename, join } from 'node:path'
 import { reportedFailure } from '../../shared/tools'
-import type { Log } from '../../system/common'
 import { afterSending } from '../../system/lost-answer'
 import { errorText } from '../../system/util'
 import {
@@ -160,15 +159,16 @@ export function customFunctions<Tool extends DescribedTool & { id: string }>(
   registry: ToolRegistry<Tool>,
   tools: readonly Tool[],
   { workDir, taskId, signal }: Workplace & { signal: AbortSignal },
-  log: Log,
+  { log, deps: { skills } }: ToolContext,
 ): StepFunction[] {
+  const folderOfSkill = (name: string) => join(skills.dshSkillsDir(), name)
   return tools.flatMap(tool => {
     try {
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
       const call = { workDir, taskId, source: 'agent', signal } as const
       const run = async (args: ToolArguments) => toldToModel(await registry.invoke(tool.id, args, call))
-      const changesOutside = () => toolActs(tool)
+      const changesOutside = () => toolActs(tool, folderOfSkill)
       const writesFiles = tool.runtime !== 'http'
       return [{ definition, label: `工具:${tool.name}`, changesOutside, writesFiles, run }]
     } catch (error) {

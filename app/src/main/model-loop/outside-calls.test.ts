@@ -1,19 +1,31 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { scratchDir } from '../../../test/support/scratch'
+import { fixingLine } from '../../shared/flows/skill-tools'
 import type { HttpBinding, McpBinding } from '../../shared/tools'
 import { type DescribedTool, toolActs } from './outside-calls'
 
 const http = (method: string) => ({ runtime: 'http', http: { method } as HttpBinding }) as const
-const mcp = (toolName: string, isReadOnly?: true) =>
+const mcp = (toolName: string, isReadOnly?: boolean) =>
   ({ runtime: 'mcp', mcp: { toolName, isReadOnly } as McpBinding }) as const
 
-test.each<[string, DescribedTool, boolean]>([
+test.each<[string, DescribedTool & { code?: string }, boolean]>([
   ['an interface by its method, not by its name', { name: '查询库存', ...http('POST') }, true],
   ['one that only reads', { name: '发送记录', ...http('get') }, false],
   ['a plug-in’s tool by its own name', { name: '发送邮件', ...mcp('mail_searchMessages') }, false],
-  ['one of which the plug-in says that it only reads', { name: '发送记录', ...mcp('run', true) }, false],
   ['one of which nothing is known', { name: '查询', ...mcp('run') }, true],
-  ['a script that says so', { name: '周报', desc: '把周报发送给客户', runtime: 'node' }, true],
-  ['a script that calculates', { name: '工程量', runtime: 'node' }, false],
-])('%s is known to change something outside, or not to', (_what, tool, acts) => {
-  expect(toolActs(tool)).toBe(acts)
+  ['one of which its plug-in says that it only reads', { name: '周报', ...mcp('report', true) }, false],
+  ['one whose plug-in says the contrary of its name', { name: '回执', ...mcp('getReceipt', false) }, true],
+  ['a script by its code', { name: '周报', code: "fetch(url, { method: 'POST', body })" }, true],
+  ['the script of a skill', { name: '周报', code: fixingLine('kit', 'mailer.py') }, true],
+  ['a script that says so', { name: '发送周报', code: 'require("./own").run()' }, true],
+  ['a script that calculates', { name: '工程量', code: '1 + 1' }, false],
+])('%s is known to change something outside, or not to', (_what, { code, ...tool }, acts) => {
+  const folder = scratchDir()
+  const entryPath = join(folder, 'main.js')
+  writeFileSync(entryPath, code ?? '')
+  writeFileSync(join(folder, 'mailer.py'), 'import smtplib')
+  const folderOfSkill = (name: string) => (name === 'kit' ? folder : undefined)
+  expect(toolActs({ runtime: 'node', entryPath, ...tool }, folderOfSkill)).toBe(acts)
 })

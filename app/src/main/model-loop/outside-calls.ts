@@ -1,32 +1,46 @@
 /**
  * Which calls change something outside the step's folder: a letter that was sent can't be taken back, and must not be
- * sent again by a model that goes on with the work. Where nothing says so for certain, names and code are asked. In doubt
- * a plug-in's tool changes something, and a script of the user's or the model's doesn't: most only calculate.
+ * sent again by a model that goes on with the work. An interface says it by its method, a plug-in by its own word for the
+ * tool, and a script by its code. Only where these say nothing, a name is asked.
  */
-import type { ToolRecord } from '../../shared/tools'
+import { join } from 'node:path'
+import { fixedScriptIn, piecesOf } from '../../shared/flows/skill-tools'
+import type { ToolView } from '../../shared/tools'
 import { textInFile } from '../../system/lenient-files'
 import { changesSomething } from '../../system/lost-answer'
 
+/** Names of plug-ins' tools that only look. In doubt they change something. */
 const READS =
   /^(?:\w+_)?(?:get|list|search|query|read|find|fetch|describe|lookup|check|count|show|view|browse|validate|preview)(?![a-z])|查询|搜索|检索|读取|获取|查看|列出|统计|计算/i
 
-const ACTS =
-  /发送|发信|发布|提交|推送|通知|写入|上传|下单|支付|转账|删除|更新|创建|新增|预订|报名|审批|send|post|submit|publish|push|notify|upload|pay|order|delete|remove|update|create|insert|book(?!s)/i
+/** Names of the user's own scripts that reach other people, however their code does it. In doubt they calculate. */
+const REACHES_PEOPLE =
+  /发送|发信|发布|提交|推送|通知|下单|支付|转账|预订|报名|审批|send|submit|publish|notify|pay(?!load)|book(?!s)/i
 
+/** Code that sends, in the languages of scripts. In doubt it doesn't: most scripts only calculate. */
 const SENDING_CODE =
   /smtplib|sendmail|Send-MailMessage|Outlook\.Application|nodemailer|(?:requests|httpx|session|axios|client)\.(?:post|put|patch|delete)\b|["'](?:POST|PUT|PATCH|DELETE)["']|-Method\s+(?:POST|PUT|PATCH|DELETE)|urlopen\([^)]{0,400}data|ftplib|paramiko|\b(?:INSERT INTO|UPDATE \w+ SET|DELETE FROM)\b/i
 
-/** Of a plug-in's tool. Where the plug-in doesn't say that it only reads, its name may. */
+export const scriptSends = (script: string): boolean => SENDING_CODE.test(textInFile(script))
+
+/** Of a plug-in's tool, which may say itself that it changes nothing. */
 export const pluginToolActs = ({ name, isReadOnly }: { name: string; isReadOnly?: boolean }): boolean =>
-  !isReadOnly && !READS.test(name.replace(/([a-z])([A-Z])/g, '$1_$2'))
+  !(isReadOnly ?? READS.test(name.replace(/([a-z])([A-Z])/g, '$1_$2')))
 
-export type DescribedTool = Pick<ToolRecord, 'name'> & Partial<Pick<ToolRecord, 'desc' | 'runtime' | 'http' | 'mcp'>>
+export type DescribedTool = Pick<ToolView, 'name'> & Partial<Pick<ToolView, 'runtime' | 'http' | 'mcp' | 'entryPath'>>
 
-/** Of the user's own tools. */
-export function toolActs({ name, desc = '', runtime, http, mcp }: DescribedTool): boolean {
-  if (runtime === 'http' && http) return changesSomething(http.method)
-  if (runtime === 'mcp' && mcp) return pluginToolActs({ ...mcp, name: mcp.toolName })
-  return ACTS.test(name) || ACTS.test(desc)
+export type FolderOfSkill = (name: string) => string | undefined
+
+/** What a tool runs in the end: its own code, or the script of a skill. Empty where it runs none. */
+export function programOf({ entryPath = '' }: DescribedTool, folderOfSkill: FolderOfSkill): string {
+  const fixed = entryPath ? fixedScriptIn(textInFile(entryPath)) : undefined
+  return fixed ? join(folderOfSkill(fixed.skill) ?? '', ...piecesOf(fixed.script)) : entryPath
 }
 
-export const scriptSends = (script: string): boolean => SENDING_CODE.test(textInFile(script))
+/** Of the user's own tools. */
+export function toolActs(tool: DescribedTool, folderOfSkill: FolderOfSkill): boolean {
+  const { name, runtime, http, mcp } = tool
+  if (runtime === 'http' && http) return changesSomething(http.method)
+  if (runtime === 'mcp' && mcp) return pluginToolActs({ ...mcp, name: mcp.toolName })
+  return REACHES_PEOPLE.test(name) || scriptSends(programOf(tool, folderOfSkill))
+}

@@ -9,7 +9,7 @@ import type { KbAnswer } from '../../shared/knowledge/documents'
 import type { Settings } from '../../shared/settings'
 import type { ProjectRecord } from '../../shared/settings/projects'
 import type { SkillRecord } from '../../shared/skills'
-import type { ToolRecord } from '../../shared/tools'
+import type { ToolView } from '../../shared/tools'
 import type { Common, Emit, Log } from '../../system/common'
 import type { BackendClient } from '../connections/backend/dsh-client'
 import type { McpSettings } from '../connections/external/mcp/channel'
@@ -28,7 +28,7 @@ export interface RunDependencies extends Common {
   external: ExternalResources
   workflows: { get(id: string): WorkflowRecord | null }
   tools: Tools
-  flows: { toolsOfSkill(skillName: string): ToolRecord[] }
+  flows: { toolsOfSkill(skillName: string): ToolView[] }
   skillTools: SkillTools
   getSettings(): Partial<Settings>
   getUserDataDir(): string
@@ -92,10 +92,10 @@ export interface ExternalResources {
   startHttpService(id: string): Promise<{ reachable: boolean; started: boolean; message: string }>
 }
 
-export interface Tools extends ToolRegistry<ToolRecord> {
-  get(id: string): ToolRecord | null
-  resolveBound(ids: string[]): ToolRecord[]
-  describeForAgent(tools: ToolRecord[]): string
+export interface Tools extends ToolRegistry<ToolView> {
+  get(id: string): ToolView | null
+  resolveBound(ids: string[]): ToolView[]
+  describeForAgent(tools: ToolView[]): string
   /** Filled by the runner, so that imported tools share the connections that steps use. */
   mcpInvoke?: McpInvoke
 }

@@ -146,10 +146,6 @@ export function httpOf(given: Partial<HttpBinding>): HttpBinding {
 
 function validMcp({ pluginId, toolName, inputSchema, isReadOnly }: Partial<McpBinding>): McpBinding {
   if (!pluginId || !toolName) throw new Error('MCP 工具需要指定插件与该插件下的工具名')
-  return {
-    pluginId: String(pluginId),
-    toolName: String(toolName),
-    inputSchema: inputSchema ?? null,
-    ...(isReadOnly && { isReadOnly }),
-  }
+  const said = typeof isReadOnly === 'boolean' && { isReadOnly }
+  return { pluginId: String(pluginId), toolName: String(toolName), inputSchema: inputSchema ?? null, ...said }
 }

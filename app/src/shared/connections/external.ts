@@ -78,7 +78,7 @@ export interface AppStartResult {
 /** The tools of a plug-in, to choose from for an import. */
 export interface McpToolListing {
   plugin: { id: string; name: string; transport: string }
-  tools: { name: string; description: string; schema: Record<string, unknown>; isReadOnly: boolean }[]
+  tools: { name: string; description: string; schema: Record<string, unknown>; isReadOnly?: boolean }[]
 }
 
 type Whereabouts = Pick<McpPlugin, 'command' | 'url'>

@@ -1,4 +1,6 @@
 /** The tools that a skill must call in order, and the tools that are made of its scripts and addresses. */
+
+import { fieldsOf, parseJson } from '../json'
 import type { ToolNode } from '.'
 
 export const MAX_NODES = 20
@@ -56,4 +58,15 @@ export function isToolWorthy(rel: string): boolean {
     return false
   }
   return !/^test_|_test$|^conftest$|(^|[_.-])(demo|sample|example|fixture)/i.test(withoutExtension(pieces.at(-1) ?? ''))
+}
+
+/** How the code of a tool that was made of a skill's script names both. By this line the tool is known again. */
+export const fixingLine = (skill: string, script: string) => `const fixed = ${JSON.stringify({ skill, script })}`
+
+const FIXED_SCRIPT = /^[ \t]*const fixed = (\{"skill":.*\})$/m
+
+/** The skill and the script in it that a tool always runs, whichever they are. */
+export function fixedScriptIn(code: string): { skill: string; script: string } | undefined {
+  const { skill, script } = fieldsOf(parseJson(FIXED_SCRIPT.exec(code)?.[1] ?? ''))
+  return typeof skill === 'string' && typeof script === 'string' ? { skill, script } : undefined
 }

@@ -1,6 +1,12 @@
 /** Tools made of a skill's scripts: the code that runs any script of any skill, fixed to one of them. */
-import { isToolWorthy, piecesOf, type ScriptToolsResult, withoutExtension } from '../../../shared/flows/skill-tools'
-import { fieldsOf, parseJson } from '../../../shared/json'
+import {
+  fixedScriptIn,
+  fixingLine,
+  isToolWorthy,
+  piecesOf,
+  type ScriptToolsResult,
+  withoutExtension,
+} from '../../../shared/flows/skill-tools'
 import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition, type ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { errorText } from '../../../system/util'
@@ -21,17 +27,6 @@ function toolNameFor(skillName: string, rel: string): string {
   const path = withoutExtension(rel)
   const pieces = piecesOf(path).filter((piece, index) => index > 0 || !/^scripts?$/i.test(piece))
   return `技能脚本 ${skillName} · ${(pieces.join('-') || path).slice(0, 24)}`.slice(0, TOOL_NAME_MAX).trim()
-}
-
-/** By this line a later conversion knows the tool again. */
-const fixingLine = (skill: string, script: string) => `const fixed = ${JSON.stringify({ skill, script })}`
-
-const FIXED_SCRIPT = /^[ \t]*const fixed = (\{"skill":.*\})$/m
-
-/** The skill and the script in it that a tool always runs, whichever they are. */
-export function fixedIn(code: string): { skill: string; script: string } | undefined {
-  const { skill, script } = fieldsOf(parseJson(FIXED_SCRIPT.exec(code)?.[1] ?? ''))
-  return typeof skill === 'string' && typeof script === 'string' ? { skill, script } : undefined
 }
 
 const recordFor = (skillName: string, rel: string, name: string): ToolDefinition => ({
@@ -71,7 +66,7 @@ function freeName(wanted: string, taken: ReadonlySet<string>): string {
 
 /** The script of the skill that a tool always runs. */
 function scriptFixedIn(code: string, skillName: string): string | undefined {
-  const fixed = fixedIn(code)
+  const fixed = fixedScriptIn(code)
   return fixed?.skill === skillName ? fixed.script : undefined
 }
 

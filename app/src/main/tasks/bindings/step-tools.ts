@@ -3,7 +3,7 @@
  * the model.
  */
 import type { TaskStep } from '../../../shared/tasks'
-import type { ToolRecord } from '../../../shared/tools'
+import type { ToolView } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import { filterSkillIds } from '../../guard/skill-gate'
 import type { RunContext } from '../context'
@@ -15,11 +15,11 @@ export interface StepTools {
   apps: AppRef[]
   mcpPlugins: McpPluginRef[]
   /** Custom tools that are bound to the step itself. */
-  boundTools: ToolRecord[]
+  boundTools: ToolView[]
   /** What was bound to it and is gone. */
   removed: Removed[]
   /** Custom tools that come with the step's skills. */
-  skillTools: ToolRecord[]
+  skillTools: ToolView[]
   /** The step's skills, without those that need a request of their own and didn't get it. */
   skillIds: string[]
   /** Triple knowledge bases that its agent may use. */
@@ -65,10 +65,10 @@ export function resolveStepTools(context: Services, step: Bindings, requests: st
 }
 
 /** The tools that are steps of the skills' own procedures. */
-function skillNodeTools({ deps, log }: Services, skillIds: readonly string[]): ToolRecord[] {
+function skillNodeTools({ deps, log }: Services, skillIds: readonly string[]): ToolView[] {
   const { skills, skillTools, flows, tools } = deps
   if (skillIds.length === 0) return []
-  const found = new Map<string, ToolRecord>()
+  const found = new Map<string, ToolView>()
   try {
     const names = new Map(skills.list().map(({ id, name }) => [id, name]))
     for (const name of skillIds.flatMap(id => names.get(id) ?? [])) {

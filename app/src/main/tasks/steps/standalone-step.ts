@@ -66,7 +66,7 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: 
   const others = [
     ...(services.all.length > 0 ? [httpFunction(services, workDir, signal)] : []),
     ...(apps.all.length > 0 ? [appFunction(apps)] : []),
-    ...customFunctions(context.deps.tools, custom, place, context.log),
+    ...customFunctions(context.deps.tools, custom, place, context),
     ...functions,
   ]
   const { offered, callable } = stepFunctions(context, place, { files: tools.files, beforeFiles, scriptPolicy, others })

@@ -25,8 +25,8 @@ export interface McpToolInfo {
   inputSchema: Schema
   /** Arguments that the server wants as null when there is nothing to say. */
   nulls: string[]
-  /** As the server says, it changes nothing. */
-  isReadOnly: boolean
+  /** Whether it changes nothing, where the server says so or the contrary. */
+  isReadOnly?: boolean
 }
 
 export interface McpToolResult {
@@ -91,12 +91,13 @@ export class McpClient {
       .filter(tool => tool.name)
       .map(({ name, description, inputSchema: given, annotations }) => {
         const inputSchema = sanitizeSchema(given)
+        const isReadOnly = member(annotations, 'readOnlyHint')
         return {
           name: asText(name),
           description: asText(description),
           inputSchema,
           nulls: filledWithNull(given, inputSchema),
-          isReadOnly: member(annotations, 'readOnlyHint') === true,
+          ...(typeof isReadOnly === 'boolean' && { isReadOnly }),
         }
       })
   }
