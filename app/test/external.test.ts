@@ -2,7 +2,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { killTree } from '../src/system/processes'
+import { killTree } from '../src/system/process-trees'
 import { uuid } from '../src/system/util'
 import { answered } from './support/answered'
 import { startApplication } from './support/application'

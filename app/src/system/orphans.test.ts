@@ -7,7 +7,8 @@ import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
 import { asOnWindows } from '../../test/support/windows'
 import { endOrphans, watchScript } from './orphans'
-import { killTree, startProcess, treesEnded } from './processes'
+import { killTree, treesEnded } from './process-trees'
+import { startProcess } from './processes'
 
 /** Leaves only the note that every system has: Linux's own, by the mark, would find the script first. */
 function noteById(data: string, child: ChildProcess): void {

@@ -14,7 +14,8 @@ import { utimes } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { namesInSync } from './lenient-files'
-import { killTree, runProcess } from './processes'
+import { killTree } from './process-trees'
+import { runProcess } from './processes'
 import { ensureDir, uuid } from './util'
 
 interface Known {

@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
-import { inQuotes, isMissingPython, killTree, refuseTraps, runProcess, spawnSettings, startProcess } from './processes'
+import { inQuotes, refuseTraps } from './command-shell'
+import { killTree } from './process-trees'
+import { isMissingPython, runProcess, spawnSettings, startProcess } from './processes'
 
 const node = process.execPath
 const run = (code: string, args: string[] = [], options = {}) => runProcess(node, ['-e', code, ...args], options)

@@ -1,15 +1,14 @@
 /**
- * Child processes: started hidden, without a command shell, in a group of their own, and ended as a whole tree.
+ * Child processes: started hidden, without a command shell (but for batch files, `command-shell.ts`), and in a group of
+ * their own, so that `process-trees.ts` can end all that they have started.
  */
 
-import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
-import { once } from 'node:events'
-import { closeSync, existsSync, openSync, readdirSync, readFileSync } from 'node:fs'
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
+import { closeSync, existsSync, openSync } from 'node:fs'
 import { Socket } from 'node:net'
-import { win32 } from 'node:path'
-import crossSpawn from 'cross-spawn'
 import { setAwakeTimeout } from './awake-timeout'
-import { sleep } from './util'
+import { refuseTraps, shellFor } from './command-shell'
+import { killTree } from './process-trees'
 
 interface ProcessOptions {
   cwd?: string
@@ -35,7 +34,7 @@ export function startProcess(command: string, args: readonly string[], options: 
   if (shell) refuseTraps(args)
   const output = outputFile ? openSync(outputFile, 'a') : detached ? 'ignore' : 'pipe'
   try {
-    const child = nodeSpawn(shell?.command ?? command, shell?.args ?? args, {
+    const child = spawn(shell?.command ?? command, shell?.args ?? args, {
       ...spawnSettings(command, options, { isWindows, throughCmd: shell !== undefined }),
       windowsVerbatimArguments: shell !== undefined,
       stdio: [openInput ? 'pipe' : 'ignore', output, output],
@@ -66,37 +65,6 @@ export function spawnSettings(
   }
 }
 
-/**
- * Windows runs `.cmd` and `.bat` files, and nothing else, through its command shell. A program from its Store is an
- * alias that can't be looked at, so it seems to be missing, but it starts like any other.
- */
-function shellFor(command: string, args: readonly string[], settings: SpawnOptions): ShellCall | undefined {
-  const { _parse: parse } = crossSpawn as unknown as {
-    _parse(command: string, args: readonly string[], settings: SpawnOptions): ShellCall
-  }
-  const call = parse(command, args, settings)
-  if (call.file === undefined || !call.options.windowsVerbatimArguments) return undefined
-  return { ...call, args: inQuotes(command, call.args, parse(command, [], settings).args) }
-}
-
-interface ShellCall {
-  /** What it would run, if that is there. */
-  file?: string
-  command: string
-  args: string[]
-  options: SpawnOptions
-}
-
-/**
- * The shell takes what stands before "=", "," or ";" for the whole path, also behind its sign for an escape. Only in
- * quotes it doesn't; but there it would fill in a variable. `alone` is the same call without arguments.
- */
-export function inQuotes(path: string, call: readonly string[], alone: readonly string[]): string[] {
-  if (/%[^%]+%/.test(path)) return [...call]
-  const given = call.at(-1)!.slice(alone.at(-1)!.length - 1)
-  return [...call.slice(0, -1), `""${win32.normalize(path)}"${given}`]
-}
-
 export const PYTHON_MISSING =
   '这里需要 Python，但这台电脑上没有找到。请到 python.org 下载并安装 Python 3，装好后再试一次'
 
@@ -118,23 +86,6 @@ function startFailure(command: string, error: NodeJS.ErrnoException, cwd: string
   // A working folder that is gone gives the same error.
   const isMissing = error.code === 'ENOENT' && PYTHON.test(command) && (!cwd || existsSync(cwd))
   return isMissing ? new PythonMissingError(error) : error
-}
-
-/** Cuts a piece out of a variable's text, which may be a quote: `%CMDCMDLINE:~-1%`. */
-const PART_OF_VARIABLE = /%[^%]+:~|%[^%][^%:]*:[^%]*=/
-
-/**
- * Such a file reads its arguments a second time, without their escapes. A quote then ends the quoted text, and what
- * follows could run as a command; behind a line break everything is lost.
- */
-export function refuseTraps(args: readonly string[]): void {
-  const trap = args.find(
-    argument =>
-      /[\r\n]/.test(argument) ||
-      (argument.includes('"') && /[&|<>^]/.test(argument)) ||
-      PART_OF_VARIABLE.test(argument),
-  )
-  if (trap !== undefined) throw new Error(`这个参数无法安全地传给批处理脚本：${trap.slice(0, 100)}`)
 }
 
 export interface ProcessResult {
@@ -224,95 +175,4 @@ function tailOf(stream: ChildProcess['stdout'], maxBytes: number): () => Buffer 
     }
   })
   return () => Buffer.concat(chunks).subarray(-maxBytes)
-}
-
-const endings = new Set<Promise<void>>()
-
-/** For the quit. On Windows another program ends the trees, and it would go with us before it is done. */
-export const treesEnded = (): Promise<unknown> => Promise.all(endings)
-
-/** Ends a process with everything that it started. Processes that are gone are no failure. */
-export function killTree(pid: number | undefined): void {
-  if (!pid) return
-  if (process.platform === 'win32') {
-    const taskkill = nodeSpawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
-    const ended = once(taskkill, 'exit').catch(() => [1])
-    const ending = ended.then(([code]) => {
-      // Where it can't help, at least the process itself ends.
-      if (code !== 0) endOne(pid)
-      endings.delete(ending)
-    })
-    endings.add(ending)
-    return
-  }
-  // Read before anything ends: an orphan no longer names its parent.
-  const tree = [pid, ...descendantsOf(pid)]
-  for (const target of [-pid, ...tree]) endOne(target)
-}
-
-function endOne(pid: number): void {
-  try {
-    process.kill(pid, 'SIGKILL')
-  } catch {
-    // It has ended by itself.
-  }
-}
-
-/** Asks a process to end. What is left after the grace time, of it and of all that it started, is ended by force. */
-export async function endProcess(child: ChildProcess, graceMs: number): Promise<void> {
-  const { pid } = child
-  if (!pid) return
-  const tree = process.platform === 'win32' ? [] : [pid, ...descendantsOf(pid)]
-  // Windows has no request to end that a program without a window would hear.
-  if (process.platform === 'win32') killTree(pid)
-  else child.kill()
-  const isLeft = () => {
-    if (child.exitCode === null && child.signalCode === null) return true
-    return tree.length > 1 && runningProcesses().some(([running]) => tree.includes(running))
-  }
-  const endsInTime = async () => {
-    for (const deadline = performance.now() + graceMs; isLeft() && performance.now() < deadline; ) await sleep(50)
-    return !isLeft()
-  }
-  if (await endsInTime()) return
-  killTree(pid)
-  tree.forEach(killTree)
-  // Until it has ended it holds what it had, such as its port.
-  await endsInTime()
-}
-
-function descendantsOf(root: number): number[] {
-  const childrenOf = new Map<number, number[]>()
-  for (const [pid, parent] of runningProcesses()) {
-    childrenOf.set(parent, [...(childrenOf.get(parent) ?? []), pid])
-  }
-  const found: number[] = []
-  for (let next = [root]; next.length > 0; ) {
-    next = next.flatMap(pid => childrenOf.get(pid) ?? [])
-    found.push(...next)
-  }
-  return found
-}
-
-function runningProcesses(): [pid: number, parent: number][] {
-  if (process.platform === 'linux') {
-    return readdirSync('/proc')
-      .filter(name => /^\d+$/.test(name))
-      .flatMap(name => {
-        try {
-          // The program's name stands in brackets and may hold anything; the parent is the second field behind it.
-          const stat = readFileSync(`/proc/${name}/stat`, 'utf8')
-          const [state, parent] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-          // Zombies have ended; somebody has yet to ask how.
-          return state === 'Z' ? [] : [[Number(name), Number(parent)] satisfies [number, number]]
-        } catch {
-          return []
-        }
-      })
-  }
-  const { stdout } = spawnSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' })
-  return (stdout ?? '')
-    .trim()
-    .split('\n')
-    .map(line => line.trim().split(/\s+/).map(Number) as [number, number])
 }

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { bareServices } from '../../../test/support/bare-services'
 import { scratchDir } from '../../../test/support/scratch'
 import { asOnWindows } from '../../../test/support/windows'
-import { killTree } from '../../system/processes'
+import { killTree } from '../../system/process-trees'
 import { SecureStore } from '../../system/storage'
 import { quitSteps, runQuitSteps } from './quit'
 

@@ -1,7 +1,7 @@
 /** What has to happen before the process ends. */
 
 import type { Log } from '../../system/common'
-import { treesEnded } from '../../system/processes'
+import { treesEnded } from '../../system/process-trees'
 import { errorText } from '../../system/util'
 import type { Services } from '../services'
 

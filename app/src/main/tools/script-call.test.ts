@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isRunning, pidIn } from '../../../test/support/processes'
 import { scriptOf, toolRegistry } from '../../../test/support/tools'
-import { killTree } from '../../system/processes'
+import { killTree } from '../../system/process-trees'
 import { ensureDir } from '../../system/util'
 import { skillScriptRunnerCode } from './presets'
 

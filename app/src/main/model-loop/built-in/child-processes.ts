@@ -1,5 +1,7 @@
 /** The processes that tasks start: ended with their task, and Word left behind without a window cleaned away. */
-import { killTree, startProcess } from '../../../system/processes'
+
+import { killTree } from '../../../system/process-trees'
+import { startProcess } from '../../../system/processes'
 import type { ToolContext } from './context'
 
 /** Ends the scripts of one task, or of all. */

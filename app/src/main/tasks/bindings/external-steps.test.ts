@@ -9,7 +9,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import type { AgentRecord } from '../../../shared/agents'
 import type { HttpService, LocalApp, McpPlugin } from '../../../shared/connections/external'
-import { killTree } from '../../../system/processes'
+import { killTree } from '../../../system/process-trees'
 import { uuid } from '../../../system/util'
 import { pickLocalApp } from '../../model-loop/built-in/local-app'
 

@@ -2,7 +2,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { setAwakeTimeout } from '../../../../system/awake-timeout'
 import type { Log } from '../../../../system/common'
-import { endProcess, killTree, startProcess } from '../../../../system/processes'
+import { endProcess, killTree } from '../../../../system/process-trees'
+import { startProcess } from '../../../../system/processes'
 import { errorText } from '../../../../system/util'
 import { OutputMask, withoutSecretsOf } from '../masking'
 import {
