@@ -47,13 +47,3 @@ export function withoutFence(text: string, isMarkdown = true): string {
   const others = inner.filter(line => line.trim().startsWith(mark))
   return others.length % 2 === 0 && !(others.length > 0 && others[0]!.trim() === mark) ? inner.join('\n') : text
 }
-
-/** Says what was done, in place of the text itself. */
-const CLAIMS =
-  /^(?:好的?[，,。！!]\s*)?我?(?:们)?已经?(?:按|为|将|把|根据|在|对|全部|完成)?[^。\n]{0,60}?(?:修改|更新|添加|增加|补充|删除|删去|替换|调整|保存|写入|改为|改成|改好|插入|生成|完成)/
-const ENGLISH_CLAIMS =
-  /^(?:(?:done|ok|okay|sure)[,.!]\s*)?(?:I(?:'ve| have)?|The [\w .-]{1,60} has been|All changes (?:have been|were)) (?:now |already )?(?:updated|changed|modified|saved|replaced|edited|revised|added|removed|deleted|inserted|written|made)\b/i
-const LONGEST_CLAIM = 300
-
-export const isClaim = (answer: string): boolean =>
-  answer.trim().length <= LONGEST_CLAIM && (CLAIMS.test(answer.trim()) || ENGLISH_CLAIMS.test(answer.trim()))

@@ -6,7 +6,8 @@
  * `lines.ts` says what two lines have in common and `alignment.ts` which belong together; `plan.ts` decides what stays,
  * goes and comes. A body carries that out in its own form: `word-body.ts`, `text-body.ts`, `csv-body.ts`.
  */
-import { documentIn, isClaim } from '../answered-text'
+import { documentIn } from '../answered-text'
+import { isReport } from '../reports'
 import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
 import type { Line } from './lines'
@@ -29,13 +30,15 @@ export function changedBody(body: Body, version: readonly NewLine[], wish: Wante
 export function bodyWithAnswer(body: Body, answer: string, wish: Wanted, read = linesIn): Changed {
   const passages = passagesIn(answer)
   if (passages.length === 0) {
-    const version = isClaim(answer) ? [] : read(documentIn(answer))
-    return changedBody(body, withoutRemarks(version, linesOf(body), wordsOf(wish)), wish)
+    const old = linesOf(body)
+    const version = withoutRemarks(read(documentIn(answer)), old, wordsOf(wish))
+    return changedBody(body, isReport(textOf(version), { document: textOf(old) }) ? [] : version, wish)
   }
   const { plan, version } = planOfPassages(linesOf(body), passages, read)
   return withChanges(body, version, plan)
 }
 
+const textOf = (lines: readonly Line[]): string => lines.map(({ text }) => text).join('\n')
 const linesOf = (body: Body): Line[] => placesIn(body).map(({ line }) => line)
 
 /** Of a table in CSV where `isCsv`, else of Markdown or a plain text. */

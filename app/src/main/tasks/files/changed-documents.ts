@@ -15,6 +15,7 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { changeText, changeWordFileIf } from '../../documents/changed-document'
 import { forExcel, isCsv } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
+import { fileClaimsIn } from '../../documents/reports'
 import { type Changed, hasAskedPassages, wantsChange } from '../../documents/revision'
 import type { KeptFile, LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
@@ -155,11 +156,6 @@ function notesOn(path: string, { changes, unplaced, kept }: Outcome): StepNote[]
   ]
 }
 
-/** Speaks of a change to a text or file: "已更新订单状态" is none. */
-const CLAIM =
-  /(?:已|都)[^。；\n]{0,40}?(?:修改|更新|改[好为成完]|替换|删除|删去|补充|添加|加[入上]|调整|写入|保存)|(?:修改|更新|替换|调整|保存)(?:完成|完毕|好了)|\b(?:updated|changed|modified|saved|replaced|edited|revised)\b/i
-const A_FILE = /文件|文档|原文|保存|写入|覆盖|\.\w{2,5}\b|\b(?:file|document|saved?)\b/i
-
 async function hasChangedFiles({ outDir, before, kept }: Round, isMeant = isResultFile): Promise<boolean> {
   const same = await kept.unchanged()
   if (kept.files.some(({ path }) => !same.includes(path))) return true
@@ -170,9 +166,7 @@ async function hasChangedFiles({ outDir, before, kept }: Round, isMeant = isResu
 
 /** "已修改并保存" is held against the files that the step had at hand. Only when none was changed or made is it untrue. */
 async function unchangedNotes(round: Round, step: LiveStep): Promise<StepNote[]> {
-  const claims = answerOf(step)
-    .split(/[。！!\n]/)
-    .filter(sentence => CLAIM.test(sentence) && A_FILE.test(sentence))
+  const claims = fileClaimsIn(answerOf(step))
   const atHand = changeableFiles(round, isResultFile)
   if (claims.length === 0 || atHand.length === 0) return []
   const isNamed = (path: string) => claims.some(claim => claim.includes(basename(path)))

@@ -11,6 +11,7 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { draftPath, draftStem } from '../../documents/draft-path'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
+import { isReport } from '../../documents/reports'
 import type { FolderSnapshot } from '../files/round-artifacts'
 import { isDocx, isRealDocx } from '../files/word-files'
 import { type Draft, joinDrafts } from './joined-drafts'
@@ -108,14 +109,13 @@ async function otherDrafts(folder: string, before: FolderSnapshot): Promise<stri
   return texts.sort((a, b) => a.mtimeMs - b.mtimeMs).map(({ path }) => path)
 }
 
-const REPORT = /(?:草稿|文件|正文)[^。\n]{0,40}(?:已|均)[^。\n]{0,10}(?:写入|保存|生成|完成)|已(?:写入|保存|生成)/
 /** What a report on the work never is. */
 const SURELY_TEXT = 1500
 
 /** The text that an answer consists of; nothing when it only reports on the work. */
 function textInAnswer(answer: string): string {
   const text = documentIn(answer)
-  return text.length < SURELY_TEXT && REPORT.test(text) ? '' : text
+  return isReport(text, { longest: SURELY_TEXT }) ? '' : text
 }
 
 const TOO_SHORT =

@@ -1,6 +1,7 @@
 /** Members say that they have written files, and haven't. Nothing that isn't there may pass for their work. */
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { nameKey } from '../../../system/paths'
+import { isReport, LONGEST_REPORT } from '../../documents/reports'
 import { shareOfLines } from '../../documents/revision/shared-lines'
 import type { TeamAssignment, TeamRound } from '../round'
 import { readArtifactText } from './texts'
@@ -9,12 +10,8 @@ import { readArtifactText } from './texts'
 const FILE_NAME =
   /[\p{L}\p{N}_\-（）()+·]+(?:\.(?:docx?|md|txt|pdf|xlsx?|csv|pptx?|png|jpe?g|svg|html?|mp[34]|wav|zip)(?![\p{L}\p{N}]))?/giu
 const PICTURE_OR_LINK = /!?\[[^[\]\n]*\]\([^()\n]*\)|https?:\/\/\S+/g
-const CLAIM =
-  /已经?(?:全部)?(?:完成|生成|保存|写|编|做|交付|提交)|(?:写|做|编|弄)(?:好|完)了|请查收|\b(?:done|saved|finished|completed)\b/i
 /** What a member has worked with is no result, unless it was to write a program. */
 export const PROGRAM = /\.(?:py|js|mjs|ts|ps1|sh|bat|cmd)$/i
-/** A chapter that a member without tools writes as its answer is longer than any report about one. */
-export const REPORT_CHARS = 400
 
 type Result = Pick<TeamAssignment, 'resultText' | 'artifacts' | 'deliverables' | 'makes'>
 
@@ -31,7 +28,7 @@ export function missingWork({ resultText, artifacts, deliverables, makes }: Resu
   if (results.length > 0) return promised.length > results.length ? broken : ''
   if (!answer || answer === NO_MODEL_TEXT) return deliverables.join('、') || '任何内容'
   // Remarks may well be an answer, and speak of any file.
-  if (answer.length > REPORT_CHARS || makes === 'remarks') return broken
+  if (answer.length > LONGEST_REPORT || makes === 'remarks') return broken
   return [...new Set(claimed)].join('、') || (isOnlyReport(answer, document) ? promised.join('、') : '')
 }
 
@@ -44,8 +41,8 @@ const isNone = (files: Result['artifacts']) => {
 
 /** Of whoever was to change a document, a short answer without any line of that only says what was done: "第四章已删除。" */
 export const isOnlyReport = (answer: string, document = ''): boolean =>
-  answer.trim().length <= REPORT_CHARS &&
-  (CLAIM.test(answer) || (document !== '' && shareOfLines(answer, document) === 0))
+  isReport(answer, { document }) ||
+  (document !== '' && answer.trim().length <= LONGEST_REPORT && shareOfLines(answer, document) === 0)
 
 /** Of the last deliverable, for who was to change it. What is written after a stop was missing there. */
 export async function textToChange({ prevHistory }: TeamRound, { makes }: TeamAssignment): Promise<string> {

@@ -4,17 +4,17 @@ import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { freeFilePath } from '../../../system/free-names'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
+import { isReport, LONGEST_REPORT } from '../../documents/reports'
 import { isDocx } from '../../tasks/files/word-files'
 import type { TeamFile } from '../round'
 import { cleanContractFileName, fileOf, stemOf } from './file-names'
-import { isOnlyReport, REPORT_CHARS } from './missing-work'
 import { renderDocxBuffer } from './texts'
 
 /** Whether an answer is the work itself, and no report about it. */
 export function isWork(answer: string, isTextOnly: boolean): boolean {
   const text = answer.trim()
   if (!text || text === NO_MODEL_TEXT) return false
-  return isTextOnly ? !isOnlyReport(text) : text.length > REPORT_CHARS
+  return isTextOnly ? !isReport(text) : text.length > LONGEST_REPORT
 }
 
 /** Under the name that was promised, or in the place of an earlier answer. */
