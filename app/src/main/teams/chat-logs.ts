@@ -1,5 +1,5 @@
 /** Each chat is a record of its own: read at its first use, saved shortly after it changes, slimmed when it is heavy. */
-import type { MessageMeta, TeamMessage, TeamRecord } from '../../shared/teams'
+import type { TeamMessage, TeamRecord } from '../../shared/teams'
 import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
 import type { MessageInput } from './team-bus'
@@ -21,9 +21,6 @@ export function post(context: TeamContext, message: MessageInput): TeamMessage {
   if (posted.from.role === 'user') flushLog(context, posted.teamId)
   return posted
 }
-
-export const postSys = (context: TeamContext, chatId: string, text: string, meta?: Partial<MessageMeta>): TeamMessage =>
-  post(context, { teamId: chatId, kind: 'system', text, meta })
 
 export function chatHistory(context: TeamContext, chatId: string, limit?: number): TeamMessage[] {
   ensureLogLoaded(context, chatId)

@@ -49,6 +49,13 @@ export interface ManagerDispatchRound {
   isStopped?: boolean
 }
 
+/** The manager's call that splits a goal. It has no task yet while its request is put together. */
+export interface RunningAnalysis {
+  groupId: string
+  taskId: string | null
+  isStopped: boolean
+}
+
 export interface ManagerState {
   /** The entries of the goals that were given since the start. */
   managerGoals: Set<string>
@@ -57,8 +64,7 @@ export interface ManagerState {
   /** By team round: the group that it reports to. */
   managerDispatch: Map<string, string>
   managerRounds: Set<ManagerDispatchRound>
-  /** By group: the analysis that runs. */
-  managerAnalyses: Map<string, { taskId: string | null; isStopped: boolean }>
+  managerAnalyses: Set<RunningAnalysis>
   /** By team: sub-goals that begin when the one before has ended. */
   managerQueues: Map<string, (() => void)[]>
   /** By group, then by team. */
@@ -70,7 +76,7 @@ export const createManagerState = (): ManagerState => ({
   managerPending: new Map(),
   managerDispatch: new Map(),
   managerRounds: new Set(),
-  managerAnalyses: new Map(),
+  managerAnalyses: new Set(),
   managerQueues: new Map(),
   managerTeamConfirms: new Map(),
 })

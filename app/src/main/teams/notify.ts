@@ -18,7 +18,9 @@ const LIMITS: Record<NotifySetting['type'], RobotLimits> = {
 }
 const KEYWORD_MISSING = 19024
 /** The address, the key, the signature or the sender's own address is wrong. */
-const FINAL_CODES: unknown[] = [93000, 19001, 19021, 19022, KEYWORD_MISSING]
+const FINAL_CODES: unknown[] = [93000, 19001, 19021, 19022]
+const OTHER_KEYWORD =
+  '机器人设置了「自定义关键词」，而通知里不一定有它。请在飞书里把关键词改为「群」，每条通知都含有这个字'
 const QUIT_WAIT_MS = 4000
 /** Holds what every message holds, and nothing else. */
 const USUAL_FORM = '【群「…」】…：…'
@@ -53,30 +55,15 @@ export class NotifyService {
   }
 
   async send(type: string | undefined, webhookUrl: string | undefined, text: string): Promise<{ ok: true }> {
-    if (!trimmed(webhookUrl)) throw new FinalRefusal('未配置通知 webhook 地址')
-    const address = URL.parse(trimmed(webhookUrl))
-    if (!address || !/^https?:$/.test(address.protocol)) throw new FinalRefusal('webhook 地址格式不正确')
-    const { status = 0, answer } = await this._post(address, JSON.stringify(bodyOf(type, text)))
-    const quoted = (said: unknown) => truncate(withoutAddress(asText(said), address), 300)
-    const refused = (isFinal: boolean, reason: string) =>
-      new (isFinal ? FinalRefusal : Error)(`通知发送失败（${reason}`)
-    if (status !== 200) {
-      const isFinal = status >= 400 && status < 500 && status !== 408 && status !== 429
-      throw refused(isFinal, `HTTP ${status}）：${quoted(answer)}`)
-    }
-    // What is no JSON says nothing against the message.
-    const { errcode, code = 0, errmsg, msg } = recordIn(answer)
-    const result = errcode ?? code ?? 0
-    if (result === KEYWORD_MISSING) {
-      // What every Chinese message holds is missing in English ones, and in the later pieces of long ones.
-      if (!text.includes('群')) return this.send(type, webhookUrl, `${text} 群`)
-      throw new FinalRefusal(
-        '机器人设置了「自定义关键词」，而通知里不一定有它。请在飞书里把关键词改为「群」，每条通知都含有这个字',
-      )
-    }
-    if (result !== 0)
-      throw refused(FINAL_CODES.includes(result), `错误码 ${result}）：${quoted(errmsg || msg || answer)}`)
-    return { ok: true }
+    const address = addressIn(webhookUrl)
+    const refusal = refusalIn(await this._post(address, JSON.stringify(bodyOf(type, text))))
+    if (!refusal) return { ok: true }
+    const { reason, said, isFinal, isKeywordMissing } = refusal
+    // What every Chinese message holds is missing in English ones, and in the later pieces of long ones.
+    if (isKeywordMissing && !text.includes('群')) return this.send(type, webhookUrl, `${text} 群`)
+    if (isKeywordMissing) throw new FinalRefusal(OTHER_KEYWORD)
+    const quoted = truncate(withoutAddress(asText(said), address), 300)
+    throw new (isFinal ? FinalRefusal : Error)(`通知发送失败（${reason}）：${quoted}`)
   }
 
   /** A robot with a keyword may take the first message, and none of those that follow. */
@@ -97,7 +84,7 @@ export class NotifyService {
     await waitAtMost(QUIT_WAIT_MS, Promise.all([...this._queues.values()].map(queue => queue.settled())))
   }
 
-  private async _post(address: URL, body: string): Promise<{ status?: number; answer: string }> {
+  private async _post(address: URL, body: string): Promise<RobotAnswer> {
     const request = address.protocol === 'https:' ? (await import('node:https')).request : httpRequest
     const headers = { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) }
     const sent = request(address, {
@@ -119,6 +106,43 @@ export class NotifyService {
     } catch (error) {
       throw isSilent ? new Error('通知发送超时') : error
     }
+  }
+}
+
+function addressIn(webhookUrl: string | undefined): URL {
+  if (!trimmed(webhookUrl)) throw new FinalRefusal('未配置通知 webhook 地址')
+  const address = URL.parse(trimmed(webhookUrl))
+  if (!address || !/^https?:$/.test(address.protocol)) throw new FinalRefusal('webhook 地址格式不正确')
+  return address
+}
+
+interface RobotAnswer {
+  status?: number
+  answer: string
+}
+
+interface Refusal {
+  reason: string
+  said: unknown
+  /** It would be the same again. */
+  isFinal: boolean
+  isKeywordMissing?: boolean
+}
+
+/** Nothing where the robot has taken the message. What is no JSON says nothing against it. */
+function refusalIn({ status = 0, answer }: RobotAnswer): Refusal | undefined {
+  if (status !== 200) {
+    const isFinal = status >= 400 && status < 500 && status !== 408 && status !== 429
+    return { reason: `HTTP ${status}`, said: answer, isFinal }
+  }
+  const { errcode, code, errmsg, msg } = recordIn(answer)
+  const result = errcode ?? code ?? 0
+  if (result === 0) return undefined
+  return {
+    reason: `错误码 ${result}`,
+    said: errmsg || msg || answer,
+    isFinal: FINAL_CODES.includes(result),
+    isKeywordMissing: result === KEYWORD_MISSING,
   }
 }
 

@@ -7,7 +7,7 @@ import { inWords, type JsonObject, readObject, UNFINISHED_REPLY } from '../../..
 import { truncate } from '../../../system/util'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import type { Basis, ManagerPendingPlan, UndonePart } from '../manager-state'
+import type { Basis, ManagerPendingPlan, RunningAnalysis, UndonePart } from '../manager-state'
 import { presentTeams } from '../managers/records'
 import { numberedLines } from '../prompts/lines'
 import { isFromAnother, projectOf, titleOf } from '../round'
@@ -43,36 +43,46 @@ export async function managerAnalyze(
   goal: GivenGoal,
   remark: Remark,
 ): Promise<ManagerAnalysis | null> {
-  const { modelConfigId, skillIds, pluginId, pluginIds } = group.manager
-  const analysis = { taskId: null as string | null, isStopped: false }
-  context.managerAnalyses.set(group.id, analysis)
-  const request = await analysisRequest(context, group, goal, remark)
-  if (analysis.isStopped) return null
+  const analysis: RunningAnalysis = { groupId: group.id, taskId: null, isStopped: false }
+  context.managerAnalyses.add(analysis)
+  try {
+    const request = await analysisRequest(context, group, goal, remark)
+    const reply = await askManager(context, group, analysis, request, `${goal.text}\n${remark.feedback}`)
+    return analysis.isStopped ? null : readAnalysis(reply, remark)
+  } finally {
+    context.managerAnalyses.delete(analysis)
+  }
+}
+
+async function askManager(
+  context: TeamContext,
+  { id: groupId, manager }: ManagerGroupRecord,
+  analysis: RunningAnalysis,
+  message: string,
+  userWords: string,
+): Promise<string> {
+  if (analysis.isStopped) return ''
+  const { modelConfigId, skillIds, pluginId, pluginIds } = manager
   const { id, ended } = startTeamTask(context, {
-    params: {
-      mode: 'manual',
-      modelConfigId,
-      skillIds,
-      pluginId,
-      pluginIds,
-      message: request,
-    },
+    params: { mode: 'manual', modelConfigId, skillIds, pluginId, pluginIds, message },
     timeoutMs: MANAGER_TASK_TIMEOUT_MS,
-    userWords: `${goal.text}\n${remark.feedback}`,
+    userWords,
     purpose: '目标拆解',
-    by: { teamId: MANAGER_CHAT + group.id, role: 'pm' },
+    by: { teamId: MANAGER_CHAT + groupId, role: 'pm' },
   })
   analysis.taskId = id
   const { status, error } = await ended
-  if (context.managerAnalyses.get(group.id) === analysis) context.managerAnalyses.delete(group.id)
-  if (analysis.isStopped) return null
+  if (analysis.isStopped) return ''
   if (status !== 'done') {
     throw new Error(`管理者分析未完成（${status}${error && `：${error}`}）${status === 'timeout' ? TIMEOUT_HINT : ''}`)
   }
-  const text = replyOf(context.deps.run.getTask(id))
+  return replyOf(context.deps.run.getTask(id))
+}
+
+function readAnalysis(text: string, { isFromAnother: isOthers }: Remark): ManagerAnalysis {
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
-  const isOtherMatter = remark.isFromAnother && inWords(reply?.isForGoal).toLowerCase() === 'false'
+  const isOtherMatter = isOthers && inWords(reply?.isForGoal).toLowerCase() === 'false'
   if (!reply?.dispatches && !isOtherMatter) throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
     mode: reply?.mode === 'direct' ? 'direct' : 'decompose',

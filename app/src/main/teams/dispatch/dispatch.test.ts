@@ -120,6 +120,20 @@ test('a goal that a restart has cut off is told apart from one that is running',
   expect(cutGoals).toEqual([history[1]!.id])
 })
 
+test('a stop ends every goal that is analysed, also before the manager is asked, and then nothing is', async () => {
+  const { send, chat, askedOf, endsAs, teams } = await group({ manager: STALLS })
+  send()
+  await expect.poll(() => askedOf('manager').length).toBe(1)
+  send('新建任务：另一个目标')
+  send('停止')
+  await endsAs('failed')
+  await expect.poll(() => askedOf('manager')[0]!.request.closedAt).not.toBeNull()
+  await expect.poll(() => teams.context.managerAnalyses.size).toBe(0)
+  send('进展')
+  expect(chat()).toMatch(/已停止，目标没有派发。[\s\S]*本管理群当前没有正在执行的目标。上一个目标「另一个目标」/)
+  expect(askedOf('manager')).toHaveLength(1)
+})
+
 test('sent back, a split is analysed again and dispatched unasked; a second failure ends the goal', async () => {
   const { ask, send, splitWaits, cards, endsAs, managerId, askedOf, answers, services } = await group({
     manager: splitOver('一二'),

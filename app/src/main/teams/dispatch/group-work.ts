@@ -4,6 +4,7 @@ import { isActive } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
+import type { RunningAnalysis } from '../manager-state'
 import { quotedNames } from '../managers/chat'
 import { changeEntry, managerPendingTeamConfirms, requireManager } from '../managers/records'
 import { lines } from '../prompts/lines'
@@ -16,8 +17,11 @@ import { takePending } from './splitting'
 const roundsOf = (context: TeamContext, groupId: string): TeamRound[] =>
   [...context.rounds.values()].filter(round => context.managerDispatch.get(round.id) === groupId && isActive(round))
 
+const analysesOf = ({ managerAnalyses }: TeamContext, groupId: string): RunningAnalysis[] =>
+  [...managerAnalyses].filter(analysis => analysis.groupId === groupId)
+
 export const isAtWork = (context: TeamContext, groupId: string): boolean =>
-  context.managerAnalyses.has(groupId) || roundsOf(context, groupId).length > 0
+  analysesOf(context, groupId).length > 0 || roundsOf(context, groupId).length > 0
 
 export const interruptedRounds = (context: TeamContext, groupId: string): TeamRound[] =>
   requireManager(context, groupId)
@@ -29,27 +33,36 @@ export const namesOf = (context: TeamContext, rounds: readonly TeamRound[]): str
 
 /** All that the group does, at whatever stage. */
 export function stopGroup(context: TeamContext, groupId: string, said: string): string {
-  const analysis = context.managerAnalyses.get(groupId)
   const rounds = roundsOf(context, groupId)
-  const hasPending = context.managerPending.has(groupId)
-  if (hasPending) changeEntry(context, groupId, takePending(context, groupId).historyId, { status: 'failed' })
-  if (analysis) {
-    analysis.isStopped = true
-    void stopTeamTask(context, analysis.taskId)
-  }
+  const wasSplitting = stopSplitting(context, groupId)
   for (const dispatch of context.managerRounds) if (dispatch.groupId === groupId) dispatch.isStopped = true
   for (const { teamId } of rounds) stopRoundInternal(context, teamId, `用户要求终止：${said}`)
   if (rounds.length > 0) return `已停止 ${rounds.length} 个多Agent群的执行。`
+  if (wasSplitting) return '已停止，目标没有派发。'
   // A team's own interrupted work isn't the group's to give up.
-  const isOwn = ({ id }: TeamRound) => context.managerDispatch.get(id) === groupId
-  const interrupted = hasPending || analysis ? [] : interruptedRounds(context, groupId).filter(isOwn)
+  const interrupted = interruptedRounds(context, groupId).filter(
+    ({ id }) => context.managerDispatch.get(id) === groupId,
+  )
   for (const { teamId } of interrupted) stopRound(context, teamId)
-  if (interrupted.length > 0) return `已放弃${namesOf(context, interrupted)}上次中断的任务。`
-  return hasPending || analysis ? '已停止，目标没有派发。' : '本管理群当前没有正在执行的目标。'
+  return interrupted.length > 0
+    ? `已放弃${namesOf(context, interrupted)}上次中断的任务。`
+    : '本管理群当前没有正在执行的目标。'
+}
+
+/** Answers whether a goal was still to be handed out. */
+function stopSplitting(context: TeamContext, groupId: string): boolean {
+  const analyses = analysesOf(context, groupId)
+  for (const analysis of analyses) {
+    analysis.isStopped = true
+    void stopTeamTask(context, analysis.taskId)
+  }
+  const isPending = context.managerPending.has(groupId)
+  if (isPending) changeEntry(context, groupId, takePending(context, groupId).historyId, { status: 'failed' })
+  return isPending || analyses.length > 0
 }
 
 export function progressOfGroup(context: TeamContext, groupId: string): string {
-  if (context.managerAnalyses.has(groupId)) return '正在分析目标，还没有派发。'
+  if (analysesOf(context, groupId).length > 0) return '正在分析目标，还没有派发。'
   if (context.managerPending.has(groupId)) return '拆解方案在等你确认：回复「确认执行」直接派发；要调整请直接回复意见。'
   const waiting = managerPendingTeamConfirms(context, groupId).map(({ teamId }) => teamId)
   const rounds = roundsOf(context, groupId)

@@ -67,27 +67,30 @@ const answerSplit: Step = (context, groupId, heard) => {
 
 /** In the window, each team's card takes what the user has to say to it. */
 const answerTeams: Step = (context, groupId, heard) => {
-  const { said, sender, confirmation } = heard
   const waiting = managerPendingTeamConfirms(context, groupId)
-  if (waiting.length === 0 || !(sender || confirmation !== undefined)) return false
+  const isAnswer = heard.sender !== undefined || heard.confirmation !== undefined
+  if (waiting.length === 0 || !isAnswer) return false
   const { hear, answer } = speakers(context, groupId, heard)
   hear()
   const meant = meantBy(heard, waiting)
   const names = quotedNames((meant.length > 0 ? meant : waiting).map(({ teamName }) => teamName))
   if (meant.length === 0) {
     answer(`${names}都在等你确认。请写明意见给哪个群；全部同意就回复「确认执行」，派发新目标请以「新建任务：」开头。`)
-    return true
-  }
-  const accept = confirmation !== undefined
-  const feedback = withCaution(accept ? confirmation : said, sender)
-  answer(accept ? `✅ 已确认${names}的方案，开始执行。` : `已把你的意见转告${names}。`)
-  for (const { teamId } of meant) {
-    const round = context.rounds.get(teamId)
-    const isRemark = !accept && round !== undefined && isFromAnother({ sender: round._sender }, heard)
-    if (isRemark) sayToRound(context, round, { text: feedback, attachments: [], forceNew: false, sender })
-    else answerTeam(context, teamId, { accept, feedback })
+  } else {
+    answer(heard.confirmation === undefined ? `已把你的意见转告${names}。` : `✅ 已确认${names}的方案，开始执行。`)
+    for (const { teamId } of meant) passOn(context, teamId, heard)
   }
   return true
+}
+
+/** A remark of somebody else than who has given the goal is for the team's project manager to judge. */
+function passOn(context: TeamContext, teamId: string, { said, sender, confirmation }: Heard): void {
+  const round = context.rounds.get(teamId)
+  const feedback = withCaution(confirmation ?? said, sender)
+  const accept = confirmation !== undefined
+  if (!accept && round && isFromAnother({ sender: round._sender }, { sender })) {
+    sayToRound(context, round, { text: feedback, attachments: [], forceNew: false, sender })
+  } else answerTeam(context, teamId, { accept, feedback })
 }
 
 function meantBy({ said, confirmation }: Heard, waiting: ManagerTeamConfirm[]): ManagerTeamConfirm[] {

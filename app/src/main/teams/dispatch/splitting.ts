@@ -26,39 +26,22 @@ interface Wishes {
 
 export async function split(context: TeamContext, groupId: string, goal: Goal, wishes: Wishes = {}) {
   const { feedback = '', asksAgain = feedback === '', waiting } = wishes
-  const { manager } = voicesOf(context, groupId)
   // As they are now: one that is deleted during the analysis fails its dispatch, and isn't passed over in silence.
   const { teams } = context
+  const { manager } = voicesOf(context, groupId)
   try {
-    const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, {
-      feedback,
-      isFromAnother: waiting !== undefined,
-    })
+    const remark = { feedback, isFromAnother: waiting !== undefined }
+    const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, remark)
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })
       return { status: 'stopped' as const }
     }
     if (waiting && analysis.isOtherMatter) return keepWaiting(context, groupId, waiting, feedback)
     const { mode, plan, dispatches: items } = analysis
-    const { dispatches, undone } = normalizeManagerDispatches(teams, requireManager(context, groupId), items)
-    const made: ManagerPendingPlan = { ...goal, plan, dispatches, undone }
     manager('plan', `【目标拆解】${plan || '（无）'}`, { generated: 'model' })
-    const notes = [
-      ...undone.map(({ teamName, task }) => `⚠️ 「${teamName}」不在本管理群，这一部分没有人做：${task}`),
-      ...dispatches.flatMap(dispatch => basisInWords(context, dispatch, goal) ?? []),
-    ]
-    const waits = mode !== 'direct' && asksAgain && dispatches.length > 1
-    if (!waits) {
-      if (notes.length > 0) manager('plan', notes.join('\n'))
-      return await handOut(context, groupId, made)
-    }
-
-    context.managerPending.set(groupId, made)
-    emitManagerState(context, groupId)
-    const lines = dispatches.map(({ teamName, task }, index) => `${index + 1}. 「${teamName}」项目经理：${task}`)
-    manager('plan', [...lines, ...notes].join('\n'), { generated: 'model', pending: true })
-    manager('system', '请确认以上拆解方案：回复「确认执行」直接派发；要调整请直接回复意见。', { pending: true })
-    return { status: 'awaiting_confirm' as const, plan, dispatches }
+    const made = { ...goal, plan, ...normalizeManagerDispatches(teams, requireManager(context, groupId), items) }
+    const isToConfirm = mode !== 'direct' && asksAgain && made.dispatches.length > 1
+    return isToConfirm ? propose(context, groupId, made) : await handOutAtOnce(context, groupId, made)
   } catch (error) {
     context.log(`管理者处理异常: ${errorText(error)}`)
     if (waiting) return keepWaiting(context, groupId, waiting, feedback)
@@ -67,6 +50,29 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
     throw error
   }
 }
+
+function propose(context: TeamContext, groupId: string, made: ManagerPendingPlan) {
+  const { plan, dispatches } = made
+  context.managerPending.set(groupId, made)
+  emitManagerState(context, groupId)
+  const { manager } = voicesOf(context, groupId)
+  const parts = dispatches.map(({ teamName, task }, index) => `${index + 1}. 「${teamName}」项目经理：${task}`)
+  manager('plan', [...parts, ...notesOn(context, made)].join('\n'), { generated: 'model', pending: true })
+  manager('system', '请确认以上拆解方案：回复「确认执行」直接派发；要调整请直接回复意见。', { pending: true })
+  return { status: 'awaiting_confirm' as const, plan, dispatches }
+}
+
+function handOutAtOnce(context: TeamContext, groupId: string, made: ManagerPendingPlan) {
+  const notes = notesOn(context, made)
+  if (notes.length > 0) voicesOf(context, groupId).manager('plan', notes.join('\n'))
+  return handOut(context, groupId, made)
+}
+
+/** What nobody does, and which files the teams go on with. */
+const notesOn = (context: TeamContext, made: ManagerPendingPlan): string[] => [
+  ...made.undone.map(({ teamName, task }) => `⚠️ 「${teamName}」不在本管理群，这一部分没有人做：${task}`),
+  ...made.dispatches.flatMap(dispatch => basisInWords(context, dispatch, made) ?? []),
+]
 
 /** What somebody else has said has nothing to do with it, or nobody could tell. */
 function keepWaiting(context: TeamContext, groupId: string, waiting: ManagerPendingPlan, said: string) {

@@ -92,7 +92,8 @@ export function freezeRounds(context: TeamContext): void {
     if (hasEnded(round)) endRound(context, round)
     else if (isActive(round)) tellPhones(context, round)
   }
-  for (const groupId of new Set([...context.managerPending.keys(), ...context.managerAnalyses.keys()])) {
+  const analysed = [...context.managerAnalyses].map(analysis => analysis.groupId)
+  for (const groupId of new Set([...context.managerPending.keys(), ...analysed])) {
     tellPhone(context, MANAGER_CHAT + groupId, '软件正在退出，目标还没有派发。下次打开软件后，请重新发送。')
   }
   closing.abort(new Error('软件正在退出'))
