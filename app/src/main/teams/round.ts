@@ -29,6 +29,9 @@ export interface TeamFile {
 export const MAKES = ['chapter', 'remarks', 'whole', 'apart'] as const
 export type Makes = (typeof MAKES)[number]
 
+export const goesIntoDocument = ({ makes }: Pick<PlannedAssignment, 'makes'>): boolean =>
+  makes !== 'remarks' && makes !== 'apart'
+
 /** One member's share of the work, as the plan has it. */
 export interface PlannedAssignment {
   id: string

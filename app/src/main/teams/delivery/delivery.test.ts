@@ -97,6 +97,14 @@ test('a round in which no member has finished has failed, whatever the merge say
   expect(team.chat()).not.toContain('总体任务完成')
 })
 
+test('a team that only reviews delivers its remarks, also when the merge breaks off', async () => {
+  const plan = planOf('甲', {}, { 甲: { makes: 'remarks', deliverables: ['意见.md'] } })
+  const merge = ['{"verdict": "delivered", "mergedDoc": ']
+  const team = await teamAtWork({ plan, 甲: saves('意见.md', '工期缺少依据'), merge })
+  const { status, finalFile } = await team.run('审核这份合同')
+  expect([status, readFileSync(finalFile!, 'utf8')]).toEqual(['done', '工期缺少依据\n'])
+})
+
 test('a follow-up in which no member has finished leaves the deliverable as it was', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), classify: json({ type: 'modify' }) })
   const file = (await team.run('写一份说明')).finalFile!

@@ -14,10 +14,11 @@ import type { Changed } from '../../documents/revision'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
 import { teamOf } from '../round-home'
-import type { Chapter, TeamWork } from './chapters'
+import type { Chapters } from './chapters'
 import { deliveryName, safeFileName, stemOf, targetDocName, wantsDocx } from './file-names'
 import { withLinksFrom } from './relative-links'
 import { isWordPackage, renderDocxBuffer } from './texts'
+import type { Chapter } from './works'
 
 export interface WrittenDocument {
   path: string
@@ -26,17 +27,18 @@ export interface WrittenDocument {
   notes?: StepNote[]
 }
 
-type Parts = Pick<TeamWork, 'chapters' | 'versions'>
+type Parts = Pick<Chapters, 'chapters' | 'versions'>
 
 /** What nobody has reviewed is always a Word file. */
 export async function writeDocument(
   context: TeamContext,
   round: TeamRound,
-  { chapters, versions }: Parts,
+  parts: Parts,
   { isFallback = false } = {},
 ): Promise<WrittenDocument> {
   const { outDir, userText } = round
   const { name } = teamOf(context, round)
+  const { chapters, versions } = parts
   const isWord = isFallback || wantsDocx(userText) || chapters.some(chapter => chapter.isWord)
   const newName = isWord ? targetDocName(userText, name) : `${deliveryName(name)}.md`
   const [only, ...others] = chapters
@@ -44,30 +46,37 @@ export async function writeDocument(
     return { path: await copyTo(only.path, join(outDir, stemOf(newName) + extname(only.path).toLowerCase())) }
   }
   const path = await freeFilePath(join(outDir, newName))
-  const markdown = () => `${chapters.map(chapter => markdownFor(path, chapter).trim()).join('\n\n')}\n`
-  const notes: StepNote[] = []
-  if (!isWord) {
-    let text = markdown()
-    for (const version of versions) {
-      const { content, ...outcome } = await changeText({ text, version: markdownFor(path, version), wish: '' })
-      notes.push(...doubtsOn(path, outcome))
-      text = content
-    }
-    await writeWholeFile(path, text)
-    return { path, notes }
-  }
-  try {
-    await joinWordFiles(await Promise.all(chapters.map(chapter => wordFileOf(path, chapter))), path)
-    for (const version of versions) {
-      const outcome = await changeWordFile({ file: path, version: await versionOf(path, version), wish: '' }, path)
-      notes.push(...doubtsOn(path, outcome))
-    }
-    return { path, notes }
-  } catch (error) {
+  if (!isWord) return writeMarkdown(path, parts)
+  return joinToWord(path, parts).catch(async error => {
     context.log(`合并改用纯文字: ${errorText(error)}`)
-    await writeWholeFile(path, await renderDocxBuffer(markdown()))
+    await writeWholeFile(path, await renderDocxBuffer(joinedText(path, chapters)))
     return { path, isTextOnly: chapters.some(({ pictures }) => pictures > 0) }
+  })
+}
+
+const joinedText = (path: string, chapters: readonly Chapter[]): string =>
+  `${chapters.map(chapter => markdownFor(path, chapter).trim()).join('\n\n')}\n`
+
+async function writeMarkdown(path: string, { chapters, versions }: Parts): Promise<WrittenDocument> {
+  let text = joinedText(path, chapters)
+  const notes: StepNote[] = []
+  for (const version of versions) {
+    const { content, ...outcome } = await changeText({ text, version: markdownFor(path, version), wish: '' })
+    notes.push(...doubtsOn(path, outcome))
+    text = content
   }
+  await writeWholeFile(path, text)
+  return { path, notes }
+}
+
+async function joinToWord(path: string, { chapters, versions }: Parts): Promise<WrittenDocument> {
+  await joinWordFiles(await Promise.all(chapters.map(chapter => wordFileOf(path, chapter))), path)
+  const notes: StepNote[] = []
+  for (const version of versions) {
+    const outcome = await changeWordFile({ file: path, version: await versionOf(path, version), wish: '' }, path)
+    notes.push(...doubtsOn(path, outcome))
+  }
+  return { path, notes }
 }
 
 /** A document of its own stands in the round's folder under its own name, in Word where the user has asked for that. */

@@ -1,10 +1,13 @@
 /** The message with which the project manager hands over a round's result. */
 import { basename } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
 import { inWords, type JsonObject, textsIn } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
+import { noteText } from '../../tasks/step-notes'
 import { listSection } from '../prompts/lines'
 import type { TeamFile } from '../round'
-import type { TeamWork } from './chapters'
+import type { Beside } from './chapters'
+import { fileOf } from './file-names'
 
 export interface FinalDelivery {
   text: string
@@ -28,7 +31,7 @@ const heading = (verdict: string) => `【最终复核 · ${LABELS[verdict]}】\n
 interface Reviewed {
   review: JsonObject | null
   /** Said in place of a review. */
-  reply: string
+  reply?: string
   path: string | undefined
   /** Members that have failed or were passed over. */
   unfinished: readonly string[]
@@ -37,7 +40,7 @@ interface Reviewed {
 }
 
 /** A review can't call complete what isn't. One that is missing or silent says nothing against a document that is there. */
-export function reviewText({ review, reply, path, unfinished, isDoubtful }: Reviewed): Verdict {
+export function reviewText({ review, reply = '', path, unfinished, isDoubtful }: Reviewed): Verdict {
   const said = inWords(review?.verdict)
   const best = unfinished.length > 0 || isDoubtful ? 'partial' : 'delivered'
   const verdict = said === 'failed' || said === 'partial' ? said : best
@@ -66,10 +69,19 @@ export const unchangedVerdict = (path: string, reasons: readonly string[]): Verd
   text: `${heading('failed')}上一轮的交付文件保持不变：${path}${listSection('待跟进事项：', reasons)}`,
 })
 
-/** What reviewers have said, and the files that a document can't take in. */
-export const remarksSection = ({ remarks, others }: Pick<TeamWork, 'remarks' | 'others'>): string =>
-  remarks.map(({ author, text }) => `\n\n🔎 ${author} 的审核意见：\n${truncate(text.trim(), 1500)}`).join('') +
-  (others.length > 0 ? `\n\n以下文件未并入整体文档，请单独查看：${others.map(({ name }) => name).join('、')}` : '')
+export const withNotes = ({ ok, text }: Verdict, notes: readonly StepNote[] = []): Verdict => ({
+  ok,
+  text: [text, ...notes.map(noteText)].join('\n\n'),
+})
+
+/** What reviewers have said, and the files that aren't in the document. */
+export function besideSection({ remarks, apart, others }: Beside): string {
+  const names = [...others, ...apart.flatMap(({ path }) => (path ? fileOf(path) : []))].map(({ name }) => name)
+  return (
+    remarks.map(({ author, text }) => `\n\n🔎 ${author} 的审核意见：\n${truncate(text.trim(), 1500)}`).join('') +
+    (names.length > 0 ? `\n\n以下文件未并入整体文档，请单独查看：${names.join('、')}` : '')
+  )
+}
 
 const LISTED_FILES = 40
 

@@ -254,6 +254,38 @@ test('a workbook that is the deliverable is changed where it is, or by a copy, a
   expect(team.chat()).not.toMatch(/❌|没有找到你的成果/)
 })
 
+test.each([
+  ['甲 乙', '甲改的', /⚠️ 部分完成[\s\S]*乙 交出的《乙\.xlsx》没有并入交付文件[\s\S]*请单独查看：乙\.xlsx\n/],
+  ['甲 乙<甲', '甲改的，乙又改的', /✅ 总体任务完成/],
+])('of two members who each save a workbook nothing is lost, or the user hears of it: %s', async (plan, text, told) => {
+  const team = await teamAtWork({
+    plan: planOf('丙', {}, { 丙: { deliverables: ['报价表.xlsx'] } }),
+    丙: ({ folder }) => {
+      writeFileSync(join(folder, '报价表.xlsx'), 'PK')
+      return ['已完成']
+    },
+    classify: json({ type: 'modify' }),
+  })
+  const { finalFile } = await team.run('做一张报价表')
+  const saved = ({ who, folder }: Asked) => join(folder, `${who}.xlsx`)
+  Object.assign(team.answers, {
+    plan: planOf(plan, {}, { 甲: { deliverables: ['甲.xlsx'] }, 乙: { deliverables: ['乙.xlsx'] } }),
+    甲: (asked: Asked) => {
+      writeFileSync(saved(asked), '甲改的')
+      return ['已完成']
+    },
+    乙: (asked: Asked) => {
+      const [, before] = /([^；：]+甲\.xlsx)/.exec(asked.text) ?? []
+      writeFileSync(saved(asked), `${before ? readFileSync(before, 'utf8') : ''}，乙又改的`)
+      return ['已完成']
+    },
+  })
+  const { outDir } = await team.run('单价和工期都更新')
+  expect(readFileSync(finalFile!, 'utf8')).toBe(text)
+  expect(team.chat()).toMatch(told)
+  expect(team.chat()).toContain(join(outDir!, '乙', '乙.xlsx'))
+})
+
 test('who saves under another name isn’t asked again, a picture’s link is no missing file, and who only claims twice hasn’t finished', async () => {
   const team = await teamAtWork({
     plan: planOf('甲 乙 丙'),

@@ -8,12 +8,14 @@ import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
 import type { TeamRound } from '../round'
 import { systemSays } from '../round-chat'
-import { changeDelivery, previousFile } from './changed-delivery'
-import { type Chapter, chapterIn, composed, gatherWork } from './chapters'
+import { changeDelivery } from './changed-delivery'
+import { chaptersOf } from './chapters'
 import { writeDocument } from './document'
+import { previousFile } from './earlier-version'
 import { fileOf, isOurCopy } from './file-names'
 import type { FinalDelivery } from './final-text'
 import { ownFiles } from './own-files'
+import { type Chapter, chapterIn, gatherWork } from './works'
 
 /** Never fails. */
 export async function detMergeFinal(context: TeamContext, round: TeamRound, reason: string): Promise<FinalDelivery> {
@@ -25,8 +27,9 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
     }),
   )
   const works = await gatherWork(context, round, assignments)
-  const work = await composed(round, works)
-  const sources = [...work.chapters, ...work.versions, ...(await unnamedChapters(round))]
+  const { chapters, versions } = await chaptersOf(round, works)
+  const unnamed = await unnamedChapters(round)
+  const sources = [...chapters, ...versions, ...unnamed]
   const files = sources.flatMap(({ path }) => (path ? fileOf(path) : []))
   if (sources.length === 0) {
     say(`🛟 最终汇总未由模型完成（${reason}），且本轮目录里没有可合并的 docx 成果，无法生成整体文档。`)
@@ -41,12 +44,7 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
     const isFallback = true
     const { path, isTextOnly } = previous
       ? await changeDelivery(context, round, works, previous, { isFallback })
-      : await writeDocument(
-          context,
-          round,
-          { ...work, chapters: sources.filter(source => !work.versions.includes(source)) },
-          { isFallback },
-        )
+      : await writeDocument(context, round, { chapters: [...chapters, ...unnamed], versions }, { isFallback })
     const text = await mergedText(reason, path, sources, isTextOnly === true)
     say(text)
     return { text, files: [fileOf(path), ...files], ok: true, finalFile: path }
@@ -63,7 +61,7 @@ async function unnamedChapters(round: TeamRound): Promise<Chapter[]> {
   const given = new Set([...known, _contractFile, _pmFirstFile].map(path => pathKey(path ?? '')))
   const names = (await namesIn(outDir)).filter(name => isDocx(name) && !isOurCopy(name))
   const paths = names.map(name => join(outDir, name)).filter(path => !given.has(pathKey(path)))
-  return (await Promise.all(paths.map(path => chapterIn('', path)))).flat()
+  return (await Promise.all(paths.map(path => chapterIn('', path)))).flatMap(chapter => chapter ?? [])
 }
 
 async function mergedText(

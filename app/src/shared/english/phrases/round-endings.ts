@@ -41,6 +41,10 @@ export const roundEndings: MessageForms = {
       '{n}. {name} 的成果没有改动上一轮的交付文件',
       "{1}. What {2} has made changes nothing in the last round's final file",
     ],
+    [
+      '{n}. {name} 交出的《{name}》没有并入交付文件：其中已有其他改动，而这种文件不能自动合并，请对照两份文件',
+      '{1}. The final file already has other changes, and such files can\'t be merged. Please compare it with "{3}" by {2}.',
+    ],
     ['{n}. {name} 的回复：{text}', '{1}. {2} answered: {3}'],
     [
       '{n}. 最终文档里没有图片，图片请见各成员的文件',

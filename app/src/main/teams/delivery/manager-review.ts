@@ -1,0 +1,135 @@
+/** What the project manager says of a round's result, and the one document that it makes of short texts. */
+import { basename } from 'node:path'
+import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
+import { errorText, truncate } from '../../../system/util'
+import { noteText } from '../../tasks/step-notes'
+import { pmTask } from '../calls/pm-call'
+import type { TeamContext } from '../context'
+import { finalReviewRequest, type MemberResult, mergeRequest } from '../prompts/delivery'
+import { memberName, type TeamRound } from '../round'
+import { appendMemory, teamOf } from '../round-home'
+import type { WrittenDocument } from './document'
+import { wantsDocx } from './file-names'
+import { reviewText, type Verdict, withNotes } from './final-text'
+import { missingWork } from './missing-work'
+import type { Chapter, Work } from './works'
+
+const REVIEWED_CHARS = 30_000
+
+interface Reviewed {
+  /** What the project manager reads of it. */
+  texts: readonly Chapter[]
+  /** A member has put it together. */
+  isAdopted?: boolean
+  /** What is known to be missing, beside members that haven't finished. */
+  undone?: readonly string[]
+}
+
+/** Never fails: a call that does says nothing against the document. */
+export async function review(
+  context: TeamContext,
+  round: TeamRound,
+  document: WrittenDocument,
+  { texts, isAdopted = false, undone = [] }: Reviewed,
+): Promise<Verdict> {
+  const share = Math.floor(REVIEWED_CHARS / Math.max(1, texts.length))
+  const notes = document.notes ?? []
+  const body = finalReviewRequest({
+    goal: round.userText,
+    path: document.path,
+    text: texts.map(({ text }) => truncate(text, share)).join('\n\n'),
+    unfinished: [...unfinishedOf(context, round), ...undone, ...notes.map(noteText)],
+    isAdopted,
+  })
+  const reply = await pmTask(context, round, { purpose: '最终复核', body }).catch(error => {
+    context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
+  })
+  const said = reviewIn(reply?.text)
+  if (!isAdopted) appendMemory(context, round, textsIn(said?.memory))
+  const verdict = reviewText({
+    review: said,
+    path: document.path,
+    // What nobody has wanted gone isn't missing.
+    isDoubtful: notes.some(({ kind }) => kind !== 'stayed'),
+    unfinished: [...failedIn(context, round), ...undone, ...lackingIn(document)],
+  })
+  return withNotes(verdict, notes)
+}
+
+export interface Merged {
+  /** Empty where the manager has written none. */
+  text: string
+  /** Without a document the round has failed. */
+  verdictOn(document: WrittenDocument | undefined): Verdict
+}
+
+/** Fails when the call does. */
+export async function askToMerge(
+  context: TeamContext,
+  round: TeamRound,
+  works: readonly Work[],
+  texts: readonly Chapter[],
+): Promise<Merged> {
+  const { text: reply } = await pmTask(context, round, {
+    purpose: '汇总复核',
+    body: mergeRequest({
+      teamName: teamOf(context, round).name,
+      goal: round.userText,
+      wantsWord: wantsDocx(round.userText),
+      results: works.flatMap(work => resultOf(work, texts)),
+      unfinished: unfinishedOf(context, round),
+    }),
+  })
+  const said = reviewIn(reply)
+  appendMemory(context, round, textsIn(said?.memory))
+  return {
+    text: mergedText(said, reply),
+    verdictOn: document =>
+      reviewText({
+        review: document ? said : { ...said, verdict: 'failed' },
+        reply,
+        path: document?.path,
+        unfinished: [...failedIn(context, round), ...lackingIn(document)],
+      }),
+  }
+}
+
+function resultOf({ author: name, assignment, documents }: Work, texts: readonly Chapter[]): MemberResult[] {
+  const own = documents.filter(document => texts.includes(document))
+  // A contract is for the members. Its author may have written a chapter too.
+  if (assignment.contract && own.length === 0) return []
+  const text = own.map(({ path, text }) => (path ? `【文件《${basename(path)}》全文】\n${text}` : text)).join('\n')
+  return [{ name, assignment, text: text || assignment.resultText.trim() }]
+}
+
+/** Also whoever was stopped. Of the result that is no fault: the user has wanted it. */
+export const unfinishedOf = (context: TeamContext, round: TeamRound): string[] =>
+  namesOf(context, round, ['failed', 'skipped', 'stopped'])
+
+const failedIn = (context: TeamContext, round: TeamRound): string[] => namesOf(context, round, ['failed', 'skipped'])
+
+const namesOf = (context: TeamContext, round: TeamRound, statuses: readonly string[]): string[] =>
+  round.assignments.flatMap(assignment => {
+    const { memberId, status, contract, artifacts } = assignment
+    const name = memberName(teamOf(context, round), memberId)
+    if (statuses.includes(status)) return `${name} 未完成（${status}）`
+    const missing = status === 'done' && !contract && artifacts.length > 0 && missingWork(assignment)
+    return missing ? `${name} 没有交出文件：${missing}` : []
+  })
+
+const lackingIn = (document: WrittenDocument | undefined): string[] =>
+  document?.isTextOnly ? ['最终文档里没有图片，图片请见各成员的文件'] : []
+
+const MEMBER_OF_REVIEW = /["“'](?:mergedDoc|verdict|summary)["”']\s*[:：]/
+
+/** Of a review that breaks off, what was complete. A document may quote objects of its own, which are none. */
+function reviewIn(reply: string | undefined): JsonObject | null {
+  if (!reply || !MEMBER_OF_REVIEW.test(reply)) return null
+  const { object, cut } = readObject(reply, 'last')
+  if (!cut) return object && { ...object, verdict: inWords(object.verdict).toLowerCase() }
+  return { ...cut, summary: `${inWords(cut.summary)}\n（项目经理没有写完复核意见）` }
+}
+
+/** An answer in words is the document. A review that can't be read is none, however long it has become. */
+const mergedText = (said: JsonObject | null, reply: string): string =>
+  said ? inWords(said.mergedDoc) : MEMBER_OF_REVIEW.test(reply) ? '' : reply

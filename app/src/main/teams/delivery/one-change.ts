@@ -1,0 +1,76 @@
+/** What one member hands in of a document that was delivered before, brought into that. */
+import { createReadStream } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { decodeText } from '../../../system/encodings'
+import { replaceFileLater, writeWholeFile } from '../../../system/whole-files'
+import { changeText, changeWordFileIf } from '../../documents/changed-document'
+import { forExcel, isCsv } from '../../documents/csv-file'
+import { lossOf, originOf } from '../../documents/loss'
+import { picturesIn } from '../../documents/picture-count'
+import type { Changed, Wanted } from '../../documents/revision'
+import { isDocx } from '../../tasks/files/word-files'
+import type { TeamAssignment, TeamRound } from '../round'
+import { markdownFor, versionOf } from './document'
+import { isSameContent } from './earlier-version'
+import { readArtifactText } from './texts'
+import type { Chapter } from './works'
+
+type Outcome = Omit<Changed, 'content'>
+
+/** What the user wants changed, and where. */
+interface Wish {
+  words: string
+  places?: string[]
+}
+
+/** Who changes nothing only adds something. */
+export const wishOf = (
+  { _modifyNote, userText }: TeamRound,
+  { changes = ['全部'] }: Partial<TeamAssignment> = {},
+): Wish => ({
+  words: [changes.length === 0 ? '补充：' : '', _modifyNote, userText].join('\n'),
+  places: changes,
+})
+
+const PLAIN = /\.(?:md|markdown|txt|csv)$/i
+
+export const isPlainText = (path: string): boolean => PLAIN.test(path)
+
+/** Whether a text can change it. */
+export const isChangeable = (path: string): boolean => isDocx(path) || isPlainText(path)
+
+export const bringIn = (path: string, document: Chapter, wish: Wish, earlier: string): Promise<Outcome> =>
+  (isDocx(path) ? changeWord : changePlainText)(path, document, wish, earlier)
+
+async function changeWord(path: string, document: Chapter, wish: Wish, earlier: string): Promise<Outcome> {
+  const version = await versionOf(path, document)
+  const file = 'file' in version ? version.file : undefined
+  const origin = file && (await isSameContent(path, earlier)) ? await originOf(earlier, file) : 'anew'
+  if (origin === 'same') return { changes: 0, unplaced: [], kept: [], known: 1 }
+  const wanted = { file: path, version, wish: await withBefore(wish, path, earlier) }
+  const outcome = await changeWordFileIf(path, wanted, ({ changes }) => changes > 0)
+  const isClear = outcome.unplaced.length + outcome.kept.length === 0
+  if (!file || origin !== 'edited' || !isClear || (await hasLost(earlier, file, wish))) return outcome
+  // Its looks may be the whole change.
+  await replaceFileLater(path, createReadStream(file))
+  return { ...outcome, changes: Math.max(1, outcome.changes) }
+}
+
+async function changePlainText(path: string, document: Chapter, wish: Wish, earlier: string): Promise<Outcome> {
+  const text = decodeText(await readFile(path))
+  const { content, ...outcome } = await changeText({
+    text,
+    version: markdownFor(path, document),
+    wish: await withBefore(wish, path, earlier),
+    isCsv: isCsv(path),
+  })
+  if (content !== text) await writeWholeFile(path, isCsv(path) ? forExcel(content) : content)
+  return outcome
+}
+
+/** Each member has worked from the deliverable as it was, and another may have changed it since. */
+const withBefore = async (wish: Wish, path: string, earlier: string): Promise<Wanted> =>
+  (await isSameContent(path, earlier)) ? wish : { ...wish, before: await readArtifactText(earlier) }
+
+export const hasLost = async (earlier: string, now: string, { words }: Wish): Promise<boolean> =>
+  (await picturesIn(now)) < (await picturesIn(earlier)) || (await lossOf(earlier, now, words)) === 'more'
