@@ -24,12 +24,20 @@ export async function applicationFolder(signal: AbortSignal): Promise<string> {
   return builtFile('application')
 }
 
+export const isDiskFull = (error: unknown): error is NodeJS.ErrnoException =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
+
+/** How the archiver says it, in its own words or in the system's. */
+const SAYS_DISK_FULL = /no space left|not enough space|磁盘空间不足/i
+
 export async function runTool(program: string, args: string[], name: string, signal: AbortSignal): Promise<void> {
   // In another locale the archiver garbles Chinese names.
   const env = { ...process.env, LC_ALL: 'C.UTF-8' }
   const { code, stderr } = await runProcess(program, args, { env, signal, maxOutputBytes: 4096 })
   signal.throwIfAborted()
-  if (code !== 0) throw new Error(String(stderr).trim().slice(-300) || `${name} 退出码 ${code}`)
+  if (code === 0) return
+  const said = String(stderr).trim().slice(-300)
+  throw Object.assign(new Error(said || `${name} 退出码 ${code}`), SAYS_DISK_FULL.test(said) && { code: 'ENOSPC' })
 }
 
 const isLeftOut = (name: string): boolean =>
@@ -58,6 +66,7 @@ export async function copyPatiently(from: string, to: string, signal: AbortSigna
       await mkdir(dirname(to), { recursive: true })
       return await copyFile(from, to)
     } catch (cause) {
+      if (isDiskFull(cause)) throw cause
       if (tries === COPY_TRIES) {
         const reason = errorText(cause) || '未知错误'
         throw new Error(`复制程序文件失败：${from}（${reason}）。该文件可能被占用，请关闭正在运行的软件后重试。`, {

@@ -8,9 +8,16 @@ import type { PackageCounts, PackageProgress } from '../../../shared/distributio
 import type { Settings } from '../../../shared/settings'
 import { getEdition, getLang } from '../../../system/edition'
 import { bilingual } from '../../../system/user-language'
-import { errorText, trimmed } from '../../../system/util'
+import { trimmed } from '../../../system/util'
 import { forTheUser } from '../../../system/whole-files'
-import { APP_EXE_NAME, applicationFolder, copyPatiently, listApplication, runTool } from './application-folder'
+import {
+  APP_EXE_NAME,
+  applicationFolder,
+  copyPatiently,
+  isDiskFull,
+  listApplication,
+  runTool,
+} from './application-folder'
 import {
   README_NAMES,
   readmeContent,
@@ -62,17 +69,11 @@ export async function buildInstaller(build: Build) {
     onProgress({ phase: 'done', message: '封装完成', percent: 100 })
     return { ok: true as const, file, size: (await stat(file)).size, name, ...counts }
   } catch (error) {
-    throw isDiskFull(error) ? forTheUser({ name: '', message: '', code: 'ENOSPC' }) : error
+    throw isDiskFull(error) ? forTheUser(error) : error
   } finally {
     await Promise.allSettled([work, unfinished].map(path => rm(path, { recursive: true, force: true, maxRetries: 3 })))
   }
 }
-
-/** The archiver only says so in its own words. */
-const isDiskFull = (error: unknown): boolean =>
-  /ENOSPC|EDQUOT|no space left|not enough space|磁盘空间不足/i.test(
-    `${(error as NodeJS.ErrnoException).code} ${errorText(error)}`,
-  )
 
 async function copyApplication(source: string, staging: string, { onProgress, signal }: Build): Promise<void> {
   const { folders, files } = await listApplication(source)
