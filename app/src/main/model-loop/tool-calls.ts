@@ -82,20 +82,33 @@ export class ToolCalls {
     const run = this._run
     run.failIfStopped()
     const name = call.function.name || 'unknown'
+    const fn = this._functions.callable.get(name)
     if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged, isCut })
-    const changesOutside = this._functions.callable.get(name)?.changesOutside?.(args) === true
-    run.push('tool/call', { name, arguments: args, ...(changesOutside && { changesOutside }) })
-    if (changesOutside) await run.work.report.stored?.()
-    // What arrived of a text is worth saving; half a command isn't worth running.
-    const refusal = run.work.signal.aborted ? STOPPED_CALL : isCut && name !== 'save_file' && CUT_CALL
-    const result = refusal || (await this._perform(call, args))
-    run.push('tool/result', forTheRecord(result))
-    if (changesOutside) await run.work.report.stored?.()
+    const result = await this._recorded(name, args, fn?.changesOutside?.(args) === true, () => {
+      if (run.work.signal.aborted) return STOPPED_CALL
+      // What arrived of a text is worth saving; half a command isn't worth running.
+      return isCut && name !== 'save_file' ? CUT_CALL : this._perform(call, args)
+    })
     const failures = this._countFailures(name, args, result)
-    const isWhole = this._functions.callable.get(name)?.answersWhole?.(args)
-    const maxChars = isWhole ? WHOLE_RESULT_MAX_CHARS : this._maxResultChars
+    const maxChars = fn?.answersWhole?.(args) ? WHOLE_RESULT_MAX_CHARS : this._maxResultChars
     this._writeBack(call.id, name, failures === MAX_SAME_FAILURES ? withWarning(name, result) : result, maxChars)
     if (failures > MAX_SAME_FAILURES) throw new Error(`已停止本步：${repeated(name, failures, result)}`)
+  }
+
+  /** The step's process has the call and its result. Of what can't be undone both are on the disk before anything follows. */
+  private async _recorded(
+    name: string,
+    args: ToolArguments,
+    changesOutside: boolean,
+    work: () => CallResult | Promise<CallResult>,
+  ): Promise<CallResult> {
+    const stored = async () => changesOutside && (await this._run.work.report.stored?.())
+    this._run.push('tool/call', { name, arguments: args, ...(changesOutside && { changesOutside }) })
+    await stored()
+    const result = await work()
+    this._run.push('tool/result', forTheRecord(result))
+    await stored()
+    return result
   }
 
   private async _perform(

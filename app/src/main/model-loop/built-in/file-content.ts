@@ -15,6 +15,7 @@ import { csvText, isCsv } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isUntouched } from '../../documents/word-writer/untouched'
+import { Refusal } from './refusal'
 
 interface Writing {
   content: string
@@ -22,9 +23,6 @@ interface Writing {
   /** The Markdown that this step has made the file of. */
   earlier: string | undefined
 }
-
-/** Its message is for the model, and says all. */
-export class Refusal extends Error {}
 
 const isWord = (path: string): boolean => /\.docx$/i.test(path)
 const isText = (path: string): boolean => /\.(?:docx|md|markdown|txt)$/i.test(path)

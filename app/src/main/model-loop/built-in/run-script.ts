@@ -16,6 +16,7 @@ import { textArgument, textList, withOwnSeparators } from './arguments'
 import type { ToolArguments, ToolContext } from './context'
 import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
 import { fuzzyExistingPath } from './path-repair'
+import { orRefusal, Refusal } from './refusal'
 import { inLines, runGuarded, type ScriptRunResult } from './script-run'
 import { isTripleTool, tvKbArgGuard } from './tavrin-binding'
 import type { WatchedDocument } from './watched-document'
@@ -52,26 +53,12 @@ export interface ScriptCall {
 }
 
 export const execRunScript = (context: ToolContext, call: ScriptCall): Promise<ScriptRunResult> =>
-  runScript(context, call, false)
+  orRefusal(runScript(context, call, false))
 
 async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boolean): Promise<ScriptRunResult> {
-  const { args, workDir, taskId } = call
-  const given = textArgument(args, SCRIPT_NAMES)
-  if (!given) return { success: false, message: NO_SCRIPT }
-  const written = withOwnSeparators(given)
-  if (!isLocalAbsolute(written)) return { success: false, message: `script 必须是 Windows 绝对路径，收到：${given}` }
-  const script = resolve(written)
-  const wantedCwd = resolve(workDir, withOwnSeparators(textArgument(args, CWD_NAMES)))
-  const silence = await silenceOf([workDir, script, wantedCwd])
-  if (silence) return refusal(script, silence)
-
-  const argsList = textList(args.args)
-  // Files of a script without a folder would go who knows where, and the user may have deleted the one for output.
-  const cwd = [wantedCwd, tryEnsureDir(workDir)].find(isFolder)
-  const binding = tvKbArgGuard(context, { script, argsList, cwd, boundTvKbIds: call.boundTvKbIds })
-  if (binding.block) return refusal(script, binding.message)
-  // Kept on the call, so that repeating it counts as the same call.
-  if (binding.argsList !== argsList) args.args = binding.argsList
+  const { args, workDir, taskId, taskText, document, signal } = call
+  const { script, cwd } = await placesIn(call)
+  const binding = keepToBases(context, call, { script, cwd })
 
   const streak = `run_script|${workDir}`
   if (!existsSync(script)) return runMeantScript(context, call, script, streak)
@@ -79,23 +66,10 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
 
   const interpreter = interpreterOf(script)
   if (!interpreter) {
-    const message = `不支持的脚本类型：${extname(script).toLowerCase()}（仅支持 ${SCRIPT_EXTS.join('/')}）`
-    return { success: false, message }
+    throw new Refusal(`不支持的脚本类型：${extname(script).toLowerCase()}（仅支持 ${SCRIPT_EXTS.join('/')}）`)
   }
-  const blocked = refusedByGate(context, call, script)
-  if (blocked) return refusal(script, blocked)
-
-  const srcTxt = scriptText(script)
-  const decision = evaluateScriptPolicy({
-    scriptPath: script,
-    srcTxt,
-    workDir,
-    skillsRoots: skillRoots(context),
-    whitelist: context.deps.getSettings().scriptWhitelist ?? [],
-  })
-  const staleNote = decision.stale ? STALE : ''
-  if (decision.action === 'reject') return refusal(script, inLines(decision.message, staleNote))
-
+  refuseUnasked(context, call, script)
+  const { srcTxt, decision } = judged(context, call, script)
   // A model reads what was found. The user's own commands may go on with the JSON.
   const brief = isTripleTool(script) && !call.viaLocalCommand ? ['--brief'] : []
   return runGuarded(context, {
@@ -107,11 +81,39 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
     decision,
     workDir,
     taskId,
-    taskText: call.taskText,
-    document: call.document,
-    signal: call.signal,
-    notes: [binding.note, staleNote],
+    taskText,
+    document,
+    signal,
+    notes: [binding.note, decision.stale ? STALE : ''],
   })
+}
+
+/** The script that is named, and the folder to run it in. */
+async function placesIn({ args, workDir }: ScriptCall): Promise<{ script: string; cwd: string | undefined }> {
+  const given = textArgument(args, SCRIPT_NAMES)
+  if (!given) throw new Refusal(NO_SCRIPT)
+  const written = withOwnSeparators(given)
+  if (!isLocalAbsolute(written)) throw new Refusal(`script 必须是 Windows 绝对路径，收到：${given}`)
+  const script = resolve(written)
+  const wantedCwd = resolve(workDir, withOwnSeparators(textArgument(args, CWD_NAMES)))
+  const silence = await silenceOf([workDir, script, wantedCwd])
+  if (silence) throw notRun(script, silence)
+  // Files of a script without a folder would go who knows where, and the user may have deleted the one for output.
+  return { script, cwd: [wantedCwd, tryEnsureDir(workDir)].find(isFolder) }
+}
+
+/** The arguments of a call for triples, kept to the bases that the caller may use. */
+function keepToBases(
+  context: ToolContext,
+  { args, boundTvKbIds }: ScriptCall,
+  place: Awaited<ReturnType<typeof placesIn>>,
+) {
+  const argsList = textList(args.args)
+  const binding = tvKbArgGuard(context, { ...place, argsList, boundTvKbIds })
+  if (binding.block) throw notRun(place.script, binding.message)
+  // Kept on the call, so that repeating it counts as the same call.
+  if (binding.argsList !== argsList) args.args = binding.argsList
+  return binding
 }
 
 /** The path leads nowhere. Perhaps it was only misspelt. */
@@ -122,27 +124,37 @@ async function runMeantScript(
   streak: string,
 ): Promise<ScriptRunResult> {
   const real = fuzzyExistingPath(script)
-  if (!real) return { success: false, message: missingScript(script) }
+  if (!real) throw new Refusal(missingScript(script))
   const streakNote = pathFixStreakNote(context, streak)
-  const answer = await runScript(context, { ...call, args: { ...call.args, script: real } }, true)
+  const answer = await orRefusal(runScript(context, { ...call, args: { ...call.args, script: real } }, true))
   const note =
     `（路径已自动纠正：模型给的「${script}」在磁盘上不存在，实际按「${real}」执行。` +
     `以后请直接把这条真实路径原样复制使用，不要再增删空格或断行）${streakNote}`
   return { ...answer, message: answer.success ? answer.message + note : `${answer.message}\n${note}` }
 }
 
-/** The gate's message when the script belongs to a skill that nobody asked for. */
-function refusedByGate({ deps, log }: ToolContext, call: ScriptCall, script: string): string {
+/** For a script of a skill that works the machine, and that nobody has asked for. */
+function refuseUnasked({ deps, log }: ToolContext, call: ScriptCall, script: string): void {
   const { taskText, viaLocalCommand, workDir } = call
   const answer = checkScriptInvocation({ scriptPath: script, taskText, viaLocalCommand })
   if (answer.allow) {
     if (answer.skill) log(`[skill-gate] 放行敏感技能脚本：${basename(script)}（任务文字里有明确的录屏要求）`)
-    return ''
+    return
   }
   log(`[skill-gate] 已拦截敏感技能脚本：${basename(script)}（任务未要求录屏）`)
   const reason = 'sensitive-skill-not-requested'
   appendAuditLog(auditLogPath(deps.getUserDataDir), { at: Date.now(), kind: 'skill-gate', script, workDir, reason })
-  return answer.message
+  throw notRun(script, answer.message)
+}
+
+/** What the script guard says of a script that may run. */
+function judged(context: ToolContext, { workDir }: ScriptCall, script: string) {
+  const srcTxt = scriptText(script)
+  const skillsRoots = skillRoots(context)
+  const whitelist = context.deps.getSettings().scriptWhitelist ?? []
+  const decision = evaluateScriptPolicy({ scriptPath: script, srcTxt, workDir, skillsRoots, whitelist })
+  if (decision.action === 'reject') throw notRun(script, inLines(decision.message, decision.stale ? STALE : ''))
+  return { srcTxt, decision }
 }
 
 const skillRoots = ({ deps: { skills } }: ToolContext): string[] =>
@@ -163,14 +175,8 @@ function timeLimit(wanted: unknown): number {
   return Math.min(Math.max(Math.round(limit), MIN_TIMEOUT_MS), MAX_TIMEOUT_MS)
 }
 
-const refusal = (script: string, message: string): ScriptRunResult => ({
-  success: false,
-  message,
-  script,
-  exitCode: -1,
-  stdout: '',
-  stderr: '',
-})
+const notRun = (script: string, message: string): Refusal =>
+  new Refusal(message, { script, exitCode: -1, stdout: '', stderr: '' })
 
 const NO_SCRIPT =
   'script 不能为空：run_script 的正确参数只有 script（本机已存在脚本文件的绝对路径，如 D:\\xxx\\gen.py）、args（可选参数数组）、' +

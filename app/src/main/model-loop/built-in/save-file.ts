@@ -12,9 +12,10 @@ import { errorText } from '../../../system/util'
 import { contentArgument, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
 import type { ToolArguments, ToolContext } from './context'
-import { noteOn, Refusal, writeAsNamed } from './file-content'
+import { noteOn, writeAsNamed } from './file-content'
 import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
 import { pathMismatchHint, repairOutputPath } from './path-repair'
+import { orRefusal, Refusal } from './refusal'
 
 interface SaveFileResult {
   success: boolean
@@ -28,66 +29,73 @@ interface SaveFileResult {
 /** Longer paths are a model's mistake; few programs could open them. */
 const MAX_PATH_LENGTH = 4096
 
+/** What one step has written, by the keys of the paths; of Word files the Markdown, to which more can be added. */
+export type StepFiles = Map<string, string | undefined>
+
 interface Writing {
   content: string
   append: boolean
+  /** The call's arguments were no valid JSON. */
   salvaged: boolean
   files: StepFiles
 }
 
-/** What one step has written, by the keys of the paths; of Word files the Markdown, to which more can be added. */
-export type StepFiles = Map<string, string | undefined>
-
-export async function execSaveFile(
+export const execSaveFile = (
   context: Pick<ToolContext, 'pathFixStreak'>,
   args: ToolArguments,
   workDir: string,
   outputDir: string,
   files: StepFiles = new Map(),
-): Promise<SaveFileResult> {
-  const given = textArgument(args, PATH_NAMES)
-  const content = contentArgument(args)
-  const salvaged = args.__salvaged === true
-  if (!given) return { success: false, message: missingPath(workDir, salvaged) }
-  if (content === undefined) return { success: false, message: NO_CONTENT }
-  const append = args.append === true || args.append === 'true' || args.mode === 'append'
-  const writing: Writing = { content, append, salvaged, files }
+): Promise<SaveFileResult> => orRefusal(saveFile(context, args, { workDir, outputDir, files }))
 
-  if (given.length > MAX_PATH_LENGTH) {
-    const message = `path 太长（${given.length} 个字符，最多 ${MAX_PATH_LENGTH} 个）：请只写文件名，软件会自动放进任务输出目录。`
-    return { success: false, message }
-  }
-  const file = placeInFolder(given, outputDir)
-  if (!isLocalAbsolute(file)) {
-    const message = `path 必须是 Windows 绝对路径（如 D:\\xxx\\file.json），或只写文件名（会自动放进任务输出目录），收到：${given}`
-    return { success: false, message }
-  }
-  const target = resolve(file)
+interface Place {
+  workDir: string
+  outputDir: string
+  files: StepFiles
+}
+
+async function saveFile(
+  context: Pick<ToolContext, 'pathFixStreak'>,
+  args: ToolArguments,
+  { workDir, outputDir, files }: Place,
+): Promise<SaveFileResult> {
+  const salvaged = args.__salvaged === true
+  const given = textArgument(args, PATH_NAMES)
+  if (!given) throw new Refusal(missingPath(workDir, salvaged))
+  const content = contentArgument(args)
+  if (content === undefined) throw new Refusal(NO_CONTENT)
+  const append = args.append === true || args.append === 'true' || args.mode === 'append'
+  const writing = { content, append, salvaged, files }
+
+  const target = placeInFolder(given, outputDir)
   const silence = await silenceOf([outputDir])
-  if (silence) return { success: false, path: target, message: `保存失败：${silence}` }
+  if (silence) throw new Refusal(`保存失败：${silence}`, { path: target })
   const streak = `save_file|${outputDir}`
   if (isInside(outputDir, target)) {
     resetPathFixStreak(context, streak)
     return write(target, outputDir, writing)
   }
-
   const repaired = repairOutputPath(target, outputDir)
-  if (repaired && isInside(outputDir, repaired)) {
-    const answer = await write(repaired, outputDir, writing)
-    if (answer.success) {
-      const note = `（路径已自动纠正：模型给的「${given}」与任务输出目录只差空格/隐形字符/全半角，实际保存到「${repaired}」）`
-      const message = answer.message + note + pathFixStreakNote(context, streak)
-      return { ...answer, message, repairedFrom: given }
-    }
-  }
-  return { success: false, path: target, message: outsideFolder(target, outputDir) }
+  const answer =
+    repaired && isInside(outputDir, repaired) ? await orRefusal(write(repaired, outputDir, writing)) : undefined
+  if (!answer?.success) throw new Refusal(outsideFolder(target, outputDir), { path: target })
+  const note = `（路径已自动纠正：模型给的「${given}」与任务输出目录只差空格/隐形字符/全半角，实际保存到「${repaired}」）`
+  return { ...answer, message: answer.message + note + pathFixStreakNote(context, streak), repairedFrom: given }
 }
 
 /** A bare name or a relative path belongs into the output folder. */
 function placeInFolder(given: string, outputDir: string): string {
+  if (given.length > MAX_PATH_LENGTH) {
+    throw new Refusal(
+      `path 太长（${given.length} 个字符，最多 ${MAX_PATH_LENGTH} 个）：请只写文件名，软件会自动放进任务输出目录。`,
+    )
+  }
   const file = withOwnSeparators(given)
-  if (isLocalAbsolute(file) || file.startsWith('\\\\')) return file
-  return resolve(join(outputDir, file.replace(/^[\\/]+/, '')))
+  if (isLocalAbsolute(file)) return resolve(file)
+  if (!file.startsWith('\\\\')) return resolve(join(outputDir, file.replace(/^[\\/]+/, '')))
+  throw new Refusal(
+    `path 必须是 Windows 绝对路径（如 D:\\xxx\\file.json），或只写文件名（会自动放进任务输出目录），收到：${given}`,
+  )
 }
 
 async function write(path: string, outputDir: string, writing: Writing): Promise<SaveFileResult> {
@@ -98,30 +106,31 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     // A pipe or a device would swallow the text, or wait for a reader for ever.
     if (existing && !existing.isFile()) throw new Error('该路径是文件夹或设备，不是文件')
     const appended = writing.append && existing !== undefined
-    const { files } = writing
+    const { files, salvaged } = writing
     const key = pathKey(path)
-    const replaced = !appended && files.has(key)
+    const isReplaced = !appended && files.has(key)
     files.set(key, await writeAsNamed(path, { content, append: appended, earlier: files.get(key) }))
     const { size } = await stat(path)
     const notes = [
-      appended ? `（追加 ${content.length} 字）` : '',
-      replaced ? REPLACED : '',
+      appended && `（追加 ${content.length} 字）`,
+      isReplaced && REPLACED,
       await noteOn(path),
-      writing.salvaged ? salvagedNote(content.length) : '',
-      fixed > 0
-        ? `（正文里的路径已自动纠正 ${fixed} 处：模型把真实路径写成了带空格/大小写不一致的版本，已按磁盘真实路径改写，脚本可直接使用）`
-        : '',
+      salvaged && salvagedNote(content.length),
+      fixed > 0 && fixedPathsNote(fixed),
     ]
-    const message = `已保存：${path}（${size} 字节）${notes.join('')}`
+    const message = `已保存：${path}（${size} 字节）${notes.filter(Boolean).join('')}`
     return { success: true, path, bytes: size, appended, message }
   } catch (error) {
-    if (error instanceof Refusal) return { success: false, path, message: error.message }
-    const message =
-      `保存失败：${errorText(error)}（路径：${path}。）提示：路径中含空格、中文、括号都不会导致保存失败，` +
-      '不要为此改写路径；若提示路径无效，请检查盘符是否存在、目录是否被占用或权限不足。'
-    return { success: false, path, message }
+    throw new Refusal(error instanceof Refusal ? error.message : notWritten(path, error), { path })
   }
 }
+
+const notWritten = (path: string, error: unknown): string =>
+  `保存失败：${errorText(error)}（路径：${path}。）提示：路径中含空格、中文、括号都不会导致保存失败，` +
+  '不要为此改写路径；若提示路径无效，请检查盘符是否存在、目录是否被占用或权限不足。'
+
+const fixedPathsNote = (count: number): string =>
+  `（正文里的路径已自动纠正 ${count} 处：模型把真实路径写成了带空格/大小写不一致的版本，已按磁盘真实路径改写，脚本可直接使用）`
 
 const REPLACED =
   '（注意：本步之前写过这个文件，已被这次的内容整个替换。若两次写的不是同一份文件，例如两个同名的人，请换一个文件名，把之前那份重新保存）'

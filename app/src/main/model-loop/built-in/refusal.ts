@@ -1,0 +1,26 @@
+interface Details {
+  path?: string
+  script?: string
+  exitCode?: number
+  stdout?: string
+  stderr?: string
+}
+
+/** Why a tool does nothing. The message is for the model, and says how to do it right. */
+export class Refusal extends Error {
+  constructor(
+    message: string,
+    readonly details: Details = {},
+  ) {
+    super(message)
+  }
+}
+
+/** What a tool has done, or why it hasn't. */
+export const orRefusal = <Answer>(
+  work: Promise<Answer>,
+): Promise<Answer | ({ success: false; message: string } & Details)> =>
+  work.catch(error => {
+    if (!(error instanceof Refusal)) throw error
+    return { success: false, message: error.message, ...error.details }
+  })
