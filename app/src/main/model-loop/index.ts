@@ -3,9 +3,8 @@
  * somewhere to report to (`work.ts`); whose work it is doesn't matter here.
  *
  * `plain.ts` gets one answer, `tool-loop.ts` carries out calls round after round. Both ask through `endpoint.ts`, which
- * learns how long a conversation may be, and `step-run.ts`, which keeps the time and resumes. `waiting.ts`
- * sends a request again while nobody can be reached. `functions.ts` makes what is offered; `built-in/` saves files and
- * runs scripts.
+ * learns how long a conversation may be, and `step-run.ts`, which sends the requests and goes on after interruptions, for
+ * as long as `step-clock.ts` allows. `functions.ts` makes what is offered; `built-in/` saves files and runs scripts.
  *
  * Many chat templates refuse two messages of one side in a row. Whoever adds to a conversation keeps to their order; the
  * tests' provider refuses what such a template would.

@@ -17,14 +17,13 @@ import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models
 import type { ChatRequest } from '../connections/chat-models/refusals'
 import { busyNotice, lostNotice, untilReached } from '../connections/chat-models/waiting'
 import { CancelledError } from './cancelled'
-import { AUTO_RESUME_TOTAL_MS, BUSY_PATIENCE_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
+import { BUSY_PATIENCE_MS } from './limits'
 import { type ChatMessage, messagesTokens } from './messages'
 import { autoResumeDirective, autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
+import { StepClock } from './step-clock'
 import { deltaEvent, noticeEvent, stepEvent } from './step-events'
 import { addCost, estimatedCost, NO_COST, reportedCost } from './tokens'
 import type { ModelOutcome, ModelWork } from './work'
-
-const MIN_ATTEMPT_MS = 1000
 
 export class StepRun {
   readonly messages: ChatMessage[]
@@ -39,20 +38,11 @@ export class StepRun {
   private _spent = NO_COST
   /** While the provider works on a request: what it was offered beside the messages. */
   private _asked: Partial<ChatRequest> | undefined
-  /** Ends a request that brings nothing. */
-  private _silence: NodeJS.Timeout | undefined
-  /** Ends it when the step's time is over. */
-  private _end: NodeJS.Timeout | undefined
-  private _worked = 0
-  private _lookedAt = Date.now()
+  private readonly _clock = new StepClock()
 
   constructor(readonly work: ModelWork) {
     const { modelConfig } = work
-    if (!modelConfig.baseURL) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
-    if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
-    if (!fitsHeader(modelConfig.apiKey)) {
-      throw new Error('独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写')
-    }
+    refuseIncomplete(modelConfig)
     this.messages = conversationOf(work)
     this.push('turn/start', { turn: 1 })
     this.push('step/start', { step: 1 })
@@ -100,24 +90,23 @@ export class StepRun {
     let received = ''
     try {
       const onDelta: OnDelta = (type, text) => {
-        this._silence?.refresh()
+        this._clock.hear()
         received += text
         if (type === 'text-delta') this.written += text
         this._unfinished[type === 'text-delta' ? 'text' : 'reasoning'] += text
         this.work.report.event(deltaEvent(type, text))
       }
       answer = await readAnswer(response, this.work.modelConfig, onDelta, piece => {
-        this._silence?.refresh()
+        this._clock.hear()
         received += piece
       })
-      // The time limit is one for going on after interruptions. A step that works isn't ended.
-      if (!cutAnswerMessage(answer.finishReason)) this._restartClock()
+      if (!cutAnswerMessage(answer.finishReason)) this._clock.restart()
       const text = withoutThoughts(answer.text)
       this._unfinished.text = text
       this.written = before + this._newIn(text)
       return { ...answer, text }
     } finally {
-      this._stopTimers()
+      this._clock.endRequest()
       this._count(answer?.usage ?? null, received)
     }
   }
@@ -138,7 +127,7 @@ export class StepRun {
 
   /** Prepares the next attempt after a failure, or fails for good. */
   async recover(error: unknown, timeoutMessage: () => string): Promise<void> {
-    this._stopTimers()
+    this._clock.endRequest()
     if (error instanceof CancelledError) throw error
     this.failIfStopped()
     const failure = error as Error
@@ -149,7 +138,7 @@ export class StepRun {
   }
 
   canResume(): boolean {
-    return this.resumes < AUTO_RESUME_MAX && this._elapsed() < AUTO_RESUME_TOTAL_MS
+    return this.resumes < AUTO_RESUME_MAX && !this._clock.isOver
   }
 
   /** Has the model go on where it was interrupted. */
@@ -180,7 +169,7 @@ export class StepRun {
     const attempt = () => {
       this._asked = parameters
       // Its time limit covers the reading of the answer.
-      return this._beginAttempt()
+      return AbortSignal.any([signal, this._clock.beginRequest()])
     }
     const waiting = (pause: number, waited: number) => this._waitWhileBusy(pause, waited)
     const patience = { attempt, stop: signal, waiting, patienceMs: BUSY_PATIENCE_MS }
@@ -193,8 +182,7 @@ export class StepRun {
 
   private _waitWhileBusy(pause: number, waited: number): void {
     this._asked = undefined
-    // Time in which nobody works is no part of the step's.
-    this._worked -= pause
+    this._clock.leaveOut(pause)
     this.work.report.waiting?.(pause)
     const notice = busyNotice(pause, waited)
     if (notice) this.notify(notice)
@@ -239,35 +227,12 @@ export class StepRun {
     if (!answer?.content || directive !== this._directive) return text
     return joinAnswer(answer.content, text).slice(answer.content.length)
   }
+}
 
-  /** How long the step has worked by now. Of a night that the machine has slept through, little counts. */
-  private _restartClock(): void {
-    this._worked = 0
-    this._lookedAt = Date.now()
-  }
-
-  private _elapsed(): number {
-    const now = Date.now()
-    this._worked += Math.min(now - this._lookedAt, STANDALONE_SEGMENT_TIMEOUT_MS)
-    this._lookedAt = now
-    return this._worked
-  }
-
-  /** A long answer may take all the time that the step has, as long as it is being written. */
-  private _beginAttempt(): AbortSignal {
-    const timeLimit = new AbortController()
-    const end = () => timeLimit.abort()
-    this._stopTimers()
-    const left = Math.max(MIN_ATTEMPT_MS, AUTO_RESUME_TOTAL_MS - this._elapsed())
-    this._silence = setTimeout(end, Math.min(STANDALONE_SEGMENT_TIMEOUT_MS, left))
-    this._end = setTimeout(end, left)
-    return AbortSignal.any([this.work.signal, timeLimit.signal])
-  }
-
-  private _stopTimers(): void {
-    clearTimeout(this._silence)
-    clearTimeout(this._end)
-  }
+function refuseIncomplete({ baseURL, apiKey }: ModelWork['modelConfig']): void {
+  if (!baseURL) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
+  if (!apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
+  if (!fitsHeader(apiKey)) throw new Error('独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写')
 }
 
 const conversationOf = ({ instruction, fullUser }: ModelWork): ChatMessage[] => [
