@@ -125,68 +125,79 @@ interface Streamed {
   isCut: boolean
 }
 
-const CUT_TURNS = ['terminated', 'limit', 'content_filter']
-
-function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Promise<Streamed> {
+async function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Promise<Streamed> {
   const { dsh, prompt, timeoutMs, signal, texts } = turn
-  return new Promise((resolve, reject) => {
-    let text = ''
-    let complete = true
-    let isOver = false
-    let unsubscribe = () => {}
-    const release = () => {
-      isOver = true
-      clearTimeout(timer)
-      signal?.removeEventListener('abort', stop)
-      unsubscribe()
+  if (signal?.aborted) throw new TurnCancelled()
+  const streamed = { text: '', complete: true }
+  const { promise: end, resolve, reject } = Promise.withResolvers<TurnEnd>()
+  let isOver = false
+  const onEvent = (event: BackendEvent) => {
+    if (isOver) return
+    turn.onEvent?.(event)
+    const chunk = event.type === 'assistant/chunk' ? event.data?.chunk : undefined
+    if (chunk?.type === 'text-delta') streamed.text += chunk.text ?? ''
+    const said = endIn(event, texts)
+    isOver = said !== undefined
+    if (said instanceof Error) reject(said)
+    else if (said) resolve(said)
+  }
+  /** What was sent before the socket opened never arrives, the end of the turn included. */
+  const readMissed = async () => {
+    streamed.complete = false
+    const { events = [], isLost } = await historyOf(dsh, sessionId)
+    if (isLost) reject(new TurnLost(texts.failed + SESSION_LOST))
+    let ended = 0
+    for (const { event } of events) {
+      if (event && event.type !== 'assistant/chunk' && ended >= earlierTurns) onEvent(event)
+      if (event?.type === 'turn/end') ended++
     }
-    const fail = (error: Error) => {
-      release()
-      reject(error)
-    }
-    const stop = () => fail(new TurnCancelled())
-    const timer = setTimeout(() => fail(new ModelFailure(texts.timedOut, 'timed out')), timeoutMs)
-    const onEvent = (event: BackendEvent) => {
-      const { type, data } = event
-      if (isOver) return
-      if (texts.toolCalled && /^tool[/_]/.test(type)) return fail(new Error(texts.toolCalled))
-      turn.onEvent?.(event)
-      const chunk = type === 'assistant/chunk' ? data?.chunk : undefined
-      if (chunk?.type === 'text-delta') text += chunk.text ?? ''
-      if (type !== 'turn/end') return
-      const { kind, error } = data?.reason ?? {}
-      if (kind === 'error') {
-        const said = error?.message || JSON.stringify(error ?? {})
-        return fail(new ModelFailure(texts.failed + said, kindSaid(said) ?? 'refused'))
-      }
-      if (kind === 'cancelled' || kind === 'interrupted') return stop()
-      release()
-      resolve({ text, complete, isCut: CUT_TURNS.includes(kind) })
-    }
-    if (signal?.aborted) return stop()
-    signal?.addEventListener('abort', stop, { once: true })
-    try {
-      unsubscribe = dsh.subscribeMux(
-        ({ method, payload }: BackendFrame) => {
-          if (method === 'session/event' && payload?.sessionId === sessionId && payload.event) onEvent(payload.event)
-        },
-        async () => {
-          // What was sent before the socket opened never arrives, the end of the turn included.
-          complete = false
-          const { events = [], isLost } = await historyOf(dsh, sessionId)
-          if (isLost) fail(new TurnLost(texts.failed + SESSION_LOST))
-          let ended = 0
-          for (const { event } of events) {
-            if (event && event.type !== 'assistant/chunk' && ended >= earlierTurns) onEvent(event)
-            if (event?.type === 'turn/end') ended++
-          }
-        },
-      )
-    } catch (error) {
-      return fail(new Error(`订阅后台事件失败：${errorText(error)}`))
-    }
+  }
+  const stop = () => reject(new TurnCancelled())
+  const timer = setTimeout(() => reject(new ModelFailure(texts.timedOut, 'timed out')), timeoutMs)
+  signal?.addEventListener('abort', stop, { once: true })
+  let unsubscribe = () => {}
+  try {
+    unsubscribe = followSession(dsh, sessionId, onEvent, readMissed)
     dsh
       .rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text: prompt }] })
-      .catch(error => fail(new Error(`后台发送请求失败：${errorText(error)}`)))
-  })
+      .catch(error => reject(new Error(`后台发送请求失败：${errorText(error)}`)))
+    const { isCut } = await end
+    return { ...streamed, isCut }
+  } finally {
+    isOver = true
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', stop)
+    unsubscribe()
+  }
+}
+
+function followSession(
+  dsh: BackendClient,
+  sessionId: string,
+  onEvent: (event: BackendEvent) => void,
+  readMissed: () => Promise<void>,
+): () => void {
+  const onFrame = ({ method, payload }: BackendFrame) => {
+    if (method === 'session/event' && payload?.sessionId === sessionId && payload.event) onEvent(payload.event)
+  }
+  try {
+    return dsh.subscribeMux(onFrame, () => void readMissed())
+  } catch (error) {
+    throw new Error(`订阅后台事件失败：${errorText(error)}`)
+  }
+}
+
+type TurnEnd = Pick<Streamed, 'isCut'>
+
+const CUT_TURNS = ['terminated', 'limit', 'content_filter']
+
+/** How an event ends the turn, or why it has failed. Nothing for others. */
+function endIn({ type, data }: BackendEvent, texts: TurnTexts): TurnEnd | Error | undefined {
+  if (texts.toolCalled && /^tool[/_]/.test(type)) return new Error(texts.toolCalled)
+  if (type !== 'turn/end') return undefined
+  const { kind, error } = data?.reason ?? {}
+  if (kind === 'cancelled' || kind === 'interrupted') return new TurnCancelled()
+  if (kind !== 'error') return { isCut: CUT_TURNS.includes(kind) }
+  const said = error?.message || JSON.stringify(error ?? {})
+  return new ModelFailure(texts.failed + said, kindSaid(said) ?? 'refused')
 }
