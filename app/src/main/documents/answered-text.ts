@@ -2,21 +2,10 @@
  * A model's answer as the document that it was asked for: without the fence around it, the opening that hands it over and
  * the closing that offers more. "根据《民法典》，双方订立本合同：" is a contract's own opening.
  */
-import { isClosing } from './remarks'
+import { isClosing, isOpening } from './remarks'
 
-const YES = /^(?:好的?|当然|没问题|可以的?|明白了?|收到|了解)[，,。！!～~]/
-/** What is handed over is a version, and no list of duties: "以下是各部门职责：" stays. */
-const HANDS_OVER =
-  /^(?:以下|下面|如下|这|现将?)[^。；]{0,20}?(?:修改|更新|调整|修订|润色|改写|精简|改好|整理好|完整|全文|正文|版本|文稿|初稿|草稿)[^。；]{0,30}[：:。]$/
-const AS_ORDERED = /^(?:根据|按照?|应|遵照|已(?:经)?(?:根据|按照?|为))(?:您|你)[^。]{0,60}[：:。]$/
-const ENGLISH =
-  /^(?:(?:sure|certainly|of course|absolutely|okay|ok|done)\b[,.!]|(?:here(?:'s| is| are)|below is)\b.{0,60}\b(?:version|text|document|draft|revised|updated|full|complete)\b).{0,160}[:.!]$/i
-const LONGEST = 200
 const FENCE = /^(`{3,}|~{3,})[ \t]*(?![ \t])([\w.+-]*)[ \t]*$/
 const RULE = /^(?:-{3,}|\*{3,}|_{3,})$/
-
-const isOpening = (line: string): boolean =>
-  line.length <= LONGEST && (YES.test(line) || HANDS_OVER.test(line) || AS_ORDERED.test(line) || ENGLISH.test(line))
 
 /** Byte for byte the same where nothing stands around it. */
 export function documentIn(answer: string): string {

@@ -1,7 +1,33 @@
 /**
- * What a model says around its result: where it has saved a file, offers of more help, courtesies and wishes. The same
- * words are content in a contract or a letter, so a remark must speak of the text itself, or to its reader.
+ * What a model says around its result: an opening that hands it over, where it has saved a file, offers of more help,
+ * courtesies and wishes. The same words are content in a contract or a letter, so a remark must speak of the text itself,
+ * or to its reader. In doubt a line is content.
  */
+
+const REVISED = '修改|修订|更新|调整|改写|润色|精简'
+/** What is handed over is a version, and no list of duties: "以下是各部门职责：" stays. */
+const OPENING = new RegExp(
+  '^(?:好的?|当然|没问题|可以的?|明白了?|收到|了解)[，,。！!～~]|^(?:已经?)?(?:根据|按照?|应|遵照|为)[您你][^。]{0,60}[：:。]$|' +
+    `^(?:以下|下面|如下|这|现将?)[^。；]{0,20}?(?:${REVISED}|[改理]好|完整|全文|正文|版本|[文初草]稿)[^。；]{0,30}[：:。]$`,
+)
+const ENGLISH_OPENING =
+  /^(?:(?:sure|certainly|of course|absolutely|okay|ok|done)\b[,.!]|(?:here(?:'s| is| are)|below is)\b.{0,60}\b(?:version|text|document|draft|revised|updated|full|complete)\b).{0,160}[:.!]$/i
+const LONGEST_OPENING = 200
+
+/** Counts only before the content. */
+export const isOpening = (line: string): boolean =>
+  line.length <= LONGEST_OPENING && (OPENING.test(line) || ENGLISH_OPENING.test(line))
+
+/** A clause that changes another contract has a number of its own. */
+const OF_A_CHANGE = new RegExp(
+  `^(?![一二三四五六七八九十\\d]+\\s*[、.．]).{0,30}(?:${REVISED}|改动|变更|替换|新增|增加|补充|删除|优化)(?:后|为|如下|的|部分|内容|条款|段落|说明|要点|之处|点).{0,20}[：:]$|` +
+    `^已.{0,30}(?:${REVISED}).{0,20}[：:]$|` +
+    '^(?:(?:summary of |list of )?changes|revised|updated|modified|new)\\b[^.]{0,40}:$',
+  'i',
+)
+
+/** Counts between a version's parts, where the document lacks the line. */
+export const handsOverChange = (line: string): boolean => OF_A_CHANGE.test(line)
 
 const NOUN = '(?:文件|成果|内容|文档)'
 const DRIVE = '[A-Za-z]:[\\\\/]'

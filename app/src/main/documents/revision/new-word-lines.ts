@@ -84,7 +84,7 @@ function countedLike(label: string, other: string): string {
   const [, count] = /^第\s*(\d+)\s*[章节篇条]/.exec(label) ?? []
   const isSameKind = label.replace(/[\s\d]/g, '') === other.replace(/\s|(?<=第).{1,20}(?=[章节篇条])/g, '')
   return count && isSameKind && !/\d/.test(other)
-    ? other.replace(/(?<=第\s*)[^\s章节篇条]+/, writtenNumber(Number(count), 'chineseCounting'))
+    ? other.replace(/(第\s*)[^\s章节篇条]+/, `$1${writtenNumber(Number(count), 'chineseCounting')}`)
     : label
 }
 

@@ -3,16 +3,10 @@
  * the end "修改说明：" with a list. Only lines that the text doesn't have can be such.
  */
 import { withoutEmphasis } from '../emphasis'
-import { isClosing } from '../remarks'
+import { handsOverChange, isClosing } from '../remarks'
 import { type Line, spokenOf } from './lines'
 import { maybePlaceholder } from './placeholders'
 
-const CHANGE = '(?:修改|改动|修订|变更|调整|更新|替换|新增|增加|补充|删除|改写|润色|精简|优化)'
-/** A clause that changes another contract has a number of its own. */
-const HANDS_OVER = new RegExp(
-  `^(?![一二三四五六七八九十\\d]+\\s*[、.．]).{0,30}${CHANGE}(?:后|为|如下|的|部分|内容|条款|段落|说明|要点|之处|点).{0,20}[：:]$`,
-)
-const ENGLISH = /^(?:(?:summary of |list of )?changes\b|(?:revised|updated|modified|new)\b)[^.]{0,40}:$/i
 const LIST =
   /^(?:主要|本次|具体)?(?:修改|改动|修订|变更|调整)(?:说明|要点|之处|点|摘要|内容)[：:]?$|^(?:summary of )?changes(?: made)?:?$/i
 
@@ -32,5 +26,5 @@ export function withoutRemarks<Version extends Line>(
   const text = isList ? version.slice(0, list) : [...version]
   while (text.length > 1 && !maybePlaceholder(text.at(-1)!.text) && !isOwn(text.at(-1)!) && isTalk(said(text.at(-1)!)))
     text.pop()
-  return text.filter(line => isOwn(line) || !(HANDS_OVER.test(said(line)) || ENGLISH.test(said(line))))
+  return text.filter(line => isOwn(line) || !handsOverChange(said(line)))
 }
