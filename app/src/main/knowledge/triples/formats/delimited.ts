@@ -1,4 +1,6 @@
 /** Splits a text into records of fields. Every text has one separator, and only that one parts its fields. */
+import { asText } from '../../../../system/util'
+import { normKey } from '../store/records'
 
 export interface TextRecord {
   fields: string[]
@@ -56,3 +58,14 @@ function separatorOf(text: string): Separator {
 }
 
 export const parseCsvLine = (line: string): string[] => recordsOf(line)[0]?.fields ?? ['']
+
+/** Gives the first column that has one of the names, or -1. */
+export function headerOf(record?: TextRecord): (names: string) => number {
+  const cells = record?.fields.map(normKey) ?? []
+  return names => cells.findIndex(cell => names.split(' ').includes(cell))
+}
+
+/** Why a record is skipped that has more fields than its table has columns. */
+export const TOO_MANY_FIELDS = '列数过多：内容里有分隔符时，请给它加上双引号'
+
+export const quoted = (value: unknown): string => `"${asText(value).replaceAll('"', '""')}"`

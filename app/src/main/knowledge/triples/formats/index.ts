@@ -6,7 +6,8 @@ import { forExcel, isCsv } from '../../../documents/csv-file'
 import type { TavrinKb } from '../store/base'
 import type { ImportResult } from './import-run'
 import { importJson, jsonText } from './json'
-import { csvText, importDelimited, neo4jNodesText, neo4jRelationsText } from './tables'
+import { neo4jNodesText, neo4jRelationsText } from './neo4j'
+import { csvText, importDelimited } from './tables'
 import { importTurtle, turtleText } from './turtle'
 
 export function importAuto(kb: TavrinKb, given: unknown, formatName?: unknown): ImportResult {

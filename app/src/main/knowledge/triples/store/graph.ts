@@ -19,41 +19,53 @@ function edgesAt({ triples }: TavrinKb, ids: string[]): Map<string, Triple[]> {
   return edges
 }
 
-/** A triple is listed each time that it is walked, so from both of its ends. */
-export function neighbors(kb: TavrinKb, reference: unknown, options: NeighborOptions = {}) {
-  const start = kb.requireEntity(reference)
-  const lastHop = bounded(options.depth, 1, 4, 1)
-  const limit = bounded(options.limit, 1, 2000, 300)
-  const direction = trimmed(options.direction) || 'both'
-  const goesOut = direction === 'out' || direction === 'both'
-  const goesIn = direction === 'in' || direction === 'both'
-  const predicates = new Set((options.predicates ?? []).map(normKey).filter(Boolean))
-  const nodes: (EntityView & { depth: number })[] = []
-  const links: (TripleView & { depth: number })[] = []
-  const found = { start: kb.entityView(start), nodes, links }
-  const seen = new Set([start.id])
-  let frontier = [start.id]
+/** Where a triple leads from the entity at one of its ends. Nothing where it isn't to be walked. */
+type Way = (triple: Triple, from: string) => string | undefined
+
+/** Walks from one entity to ever farther ones. Each triple comes from both of its ends, `isNew` at the first visit. */
+function* walk(kb: TavrinKb, start: string, lastHop: number, way: Way) {
+  const seen = new Set([start])
+  let frontier = [start]
   for (let depth = 1; depth <= lastHop && frontier.length > 0; depth++) {
     const edges = edgesAt(kb, frontier)
     const next: string[] = []
     for (const id of frontier) {
       for (const triple of edges.get(id) ?? []) {
-        if (predicates.size > 0 && !predicates.has(normKey(triple.p))) continue
-        const other = goesOut && triple.s === id ? triple.o : goesIn && triple.o === id ? triple.s : undefined
+        const other = way(triple, id)
         if (other === undefined) continue
-        links.push({ ...kb.tripleView(triple), depth })
-        if (!seen.has(other)) {
-          seen.add(other)
-          next.push(other)
-          const entity = kb.entityById(other)
-          if (entity) nodes.push({ ...kb.entityView(entity), depth })
-        }
-        if (nodes.length + links.length > limit) return found
+        const isNew = !seen.has(other)
+        if (isNew) next.push(other)
+        seen.add(other)
+        yield { triple, other, depth, isNew }
       }
     }
     frontier = next
   }
-  return found
+}
+
+export function neighbors(kb: TavrinKb, reference: unknown, options: NeighborOptions = {}) {
+  const start = kb.requireEntity(reference)
+  const limit = bounded(options.limit, 1, 2000, 300)
+  const nodes: (EntityView & { depth: number })[] = []
+  const links: (TripleView & { depth: number })[] = []
+  for (const { triple, other, depth, isNew } of walk(kb, start.id, bounded(options.depth, 1, 4, 1), wayOf(options))) {
+    links.push({ ...kb.tripleView(triple), depth })
+    const entity = isNew ? kb.entityById(other) : undefined
+    if (entity) nodes.push({ ...kb.entityView(entity), depth })
+    if (nodes.length + links.length > limit) break
+  }
+  return { start: kb.entityView(start), nodes, links }
+}
+
+function wayOf({ direction: given, predicates: wanted = [] }: NeighborOptions): Way {
+  const direction = trimmed(given) || 'both'
+  const goesOut = direction === 'out' || direction === 'both'
+  const goesIn = direction === 'in' || direction === 'both'
+  const predicates = new Set(wanted.map(normKey).filter(Boolean))
+  return ({ s, p, o }, from) => {
+    if (predicates.size > 0 && !predicates.has(normKey(p))) return undefined
+    return goesOut && s === from ? o : goesIn && o === from ? s : undefined
+  }
 }
 
 export interface Path {
@@ -70,19 +82,9 @@ export function shortestPath(kb: TavrinKb, from: unknown, to: unknown, options: 
   const last = kb.requireEntity(to)
   const maxDepth = bounded(options.maxDepth, 1, 6, 4)
   const reachedBy = new Map<string, Triple | null>([[first.id, null]])
-  let frontier = [first.id]
-  for (let hop = 1; hop <= maxDepth && frontier.length > 0 && !reachedBy.has(last.id); hop++) {
-    const edges = edgesAt(kb, frontier)
-    const next: string[] = []
-    for (const id of frontier) {
-      for (const triple of edges.get(id) ?? []) {
-        const other = otherEnd(triple, id)
-        if (reachedBy.has(other)) continue
-        reachedBy.set(other, triple)
-        next.push(other)
-      }
-    }
-    frontier = next
+  for (const { triple, other, isNew } of walk(kb, first.id, maxDepth, otherEnd)) {
+    if (isNew) reachedBy.set(other, triple)
+    if (reachedBy.has(last.id)) break
   }
   if (!reachedBy.has(last.id)) {
     const message = `在 ${maxDepth} 跳内未找到「${first.name}」到「${last.name}」的路径`
