@@ -80,30 +80,15 @@ export class TavrinExtractService {
     const { kb } = tavrin.triples(kbRef, { limit: 1 })
 
     const startedAt = Date.now()
-    const job: ExtractionJob = {
+    const job = newJob({
       id: `jx_${startedAt}_${++this._sequence}`,
       kbId: kb.id,
       kbName: kb.name || kb.id,
       modelConfigId,
       modelLabel: model.name || model.model,
-      status: 'running',
-      phase: '准备',
-      stopRequested: false,
       startedAt,
-      endedAt: 0,
-      files: [],
       textMode: text !== '',
-      totalChunks: 0,
-      doneChunks: 0,
-      added: 0,
-      created: 0,
-      duplicated: 0,
-      rejected: 0,
-      llmCalls: 0,
-      errors: [],
-      droppedSample: [],
-      log: [],
-    }
+    })
     const controller = new AbortController()
     this._current = { job, controller }
     runJob({
@@ -174,3 +159,24 @@ export class TavrinExtractService {
     return this._current?.job.status === 'running'
   }
 }
+
+type Known = 'id' | 'kbId' | 'kbName' | 'modelConfigId' | 'modelLabel' | 'startedAt' | 'textMode'
+
+const newJob = (known: Pick<ExtractionJob, Known>): ExtractionJob => ({
+  ...known,
+  status: 'running',
+  phase: '准备',
+  stopRequested: false,
+  endedAt: 0,
+  files: [],
+  totalChunks: 0,
+  doneChunks: 0,
+  added: 0,
+  created: 0,
+  duplicated: 0,
+  rejected: 0,
+  llmCalls: 0,
+  errors: [],
+  droppedSample: [],
+  log: [],
+})

@@ -129,25 +129,30 @@ export class TavrinKb {
     const name = trimmed(input.name)
     if (!name) throw new Error('实体名称不能为空')
     const edited = this.entityById(trimmed(input.id))
-    if (edited) {
-      edited.name = name
-      if (input.type !== undefined) edited.type = defaultType()
-      if (input.desc !== undefined) edited.desc = ''
-      if (input.aliases !== undefined) edited.aliases = []
-      if (input.props !== undefined) edited.props = {}
-      this._forgetTables()
-    }
+    if (edited) this._clearGiven(edited, input)
     const found = edited ?? this.findEntity(name)
     const entity = found ?? this._addEntity(name, input.type, isEntityId(input.id) ? trimmed(input.id) : undefined)
-    entity.type = firstText(input.type) || entity.type
-    entity.desc = firstText(input.desc) || entity.desc
-    const { aliases, props } = input
+    this._enrich(entity, input)
+    return { entity, created: !found }
+  }
+
+  private _clearGiven(entity: Entity, { name, type, desc, aliases, props }: EntityInput): void {
+    entity.name = trimmed(name)
+    if (type !== undefined) entity.type = defaultType()
+    if (desc !== undefined) entity.desc = ''
+    if (aliases !== undefined) entity.aliases = []
+    if (props !== undefined) entity.props = {}
+    this._forgetTables()
+  }
+
+  private _enrich(entity: Entity, { type, desc, aliases, props }: EntityInput): void {
+    entity.type = firstText(type) || entity.type
+    entity.desc = firstText(desc) || entity.desc
     if (aliases) this._addAliases(entity, Array.isArray(aliases) ? aliases : String(aliases).split(LIST_SEPARATOR))
     for (const [key, value] of Object.entries(typeof props === 'object' ? (props ?? {}) : {})) {
       if (key.trim()) entity.props = { ...entity.props, [key.trim()]: trimmed(value) }
     }
     entity.updatedAt = Date.now()
-    return { entity, created: !found }
   }
 
   removeEntity(reference: unknown) {
@@ -188,13 +193,7 @@ export class TavrinKb {
 
   /** One that says the same as a stored one updates that. Entities that it names are made. */
   addTriple(input: TripleInput) {
-    const subjectName = firstText(input.s, input.subject)
-    const p = firstText(input.p, input.predicate)
-    const objectName = firstText(input.o, input.object)
-    const lit = objectName ? '' : firstText(input.lit, input.literal, input.value)
-    if (!subjectName) throw new Error('主语不能为空')
-    if (!p) throw new Error('关系（谓词）不能为空')
-    if (!objectName && !lit) throw new Error(NO_OBJECT)
+    const { subjectName, p, objectName, lit } = statementIn(input)
     const subject = this.ensureEntity(subjectName, input.sType)
     const object = objectName ? this.ensureEntity(objectName, input.oType) : undefined
     const weight = weightOf(input.weight)
@@ -294,6 +293,17 @@ export class TavrinKb {
     this._duplicates = undefined
     this._degrees = undefined
   }
+}
+
+function statementIn(input: TripleInput) {
+  const subjectName = firstText(input.s, input.subject)
+  const p = firstText(input.p, input.predicate)
+  const objectName = firstText(input.o, input.object)
+  const lit = objectName ? '' : firstText(input.lit, input.literal, input.value)
+  if (!subjectName) throw new Error('主语不能为空')
+  if (!p) throw new Error('关系（谓词）不能为空')
+  if (!objectName && !lit) throw new Error(NO_OBJECT)
+  return { subjectName, p, objectName, lit }
 }
 
 /** Every source of a triple once. */
