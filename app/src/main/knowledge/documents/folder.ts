@@ -2,7 +2,7 @@
 import type { KbCacheInfo } from '../../../shared/knowledge/documents'
 import type { Log } from '../../../system/common'
 import { errorText, waitAtMost } from '../../../system/util'
-import type { Changes, Found, IndexOrder } from './indexing/building'
+import type { BuiltIndex, Changes, Found, IndexOrder } from './indexing/building'
 import type { KbIndex } from './indexing/index-data'
 import { IndexJob } from './indexing/jobs'
 import { sizeOf } from './indexing/text-table'
@@ -85,24 +85,25 @@ export class KbFolder {
   async refresh(): Promise<void> {
     const isFresh = this.index && Date.now() - this._lookedAt < FRESH_MS
     if (!this.root || (!this._current && isFresh)) return
-    const isWaitedFor = this._current !== undefined && this.error === SILENT
-    const { job, isInBackground, isTaken } = this._current ?? this._start('look')
-    if (this.index && (isInBackground || isWaitedFor)) return
-    await job.reaches('started')
-    await waitAtMost(DRIVE_ANSWERS_MS, job.reaches('there'))
-    if (job.has('there') && this.index) await waitAtMost(FOLDER_IS_LISTED_MS, job.reaches('changed'))
-    if (!job.has('changed') && (this.index || !job.has('there'))) {
-      this.error = SILENT
-      return
-    }
-    if (!job.changes) await waitAtMost(INDEX_IS_MADE_MS, isTaken)
-    await job.reaches('changesRead')
-    if (!job.changes) await isTaken
+    const isKnownSilent = this._current !== undefined && this.error === SILENT
+    const current = this._current ?? this._start('look')
+    if (this.index && (current.isInBackground || isKnownSilent)) return
+    if (await this._answers(current.job)) await untilUsable(current)
+    else this.error = SILENT
   }
 
   async close(): Promise<void> {
     this._last?.callOff()
     await this._last?.ended
+  }
+
+  /** Whether the drive tells in time what has changed. For a first index it is enough that it is there. */
+  private async _answers(job: IndexJob): Promise<boolean> {
+    await job.reaches('started')
+    await waitAtMost(DRIVE_ANSWERS_MS, job.reaches('there'))
+    if (!this.index) return job.has('there')
+    if (job.has('there')) await waitAtMost(FOLDER_IS_LISTED_MS, job.reaches('changed'))
+    return job.has('changed')
   }
 
   private async _end({ job, isTaken }: Current): Promise<void> {
@@ -147,20 +148,20 @@ export class KbFolder {
   private _take(found: Found, ms: number): void {
     this._current = undefined
     this._lookedAt = Date.now()
-    if (found === 'away') {
-      this.error = SILENT
-      return
-    }
-    this.error = found === 'gone' ? GONE : found !== 'unchanged' && found.isAway ? SILENT : null
-    if (found === 'unchanged') return
-    if (found === 'gone') {
+    if (found === 'away') this.error = SILENT
+    else if (found === 'gone') {
+      this.error = GONE
       this.index = undefined
       this._listed = undefined
       this.unread = []
-      return
-    }
+    } else if (found === 'unchanged') this.error = null
+    else this._takeIndex(found, ms)
+  }
+
+  private _takeIndex(found: BuiltIndex, ms: number): void {
     const { index, listed, unread, reused, read, isSaved, isOutdated } = found
     this._deps.onVectors(found.vectors)
+    this.error = found.isAway ? SILENT : null
     this.index = index
     this._listed = listed
     this.unread = unread
@@ -176,4 +177,11 @@ export class KbFolder {
     // The older texts answer meanwhile.
     if (isOutdated) this._start('build', true)
   }
+}
+
+/** The changes are enough where the whole index takes long. */
+async function untilUsable({ job, isTaken }: Current): Promise<void> {
+  if (!job.changes) await waitAtMost(INDEX_IS_MADE_MS, isTaken)
+  await job.reaches('changesRead')
+  if (!job.changes) await isTaken
 }

@@ -37,7 +37,7 @@ export interface IndexOrder {
   savesLater?: boolean
 }
 
-interface BuiltIndex {
+export interface BuiltIndex {
   index: KbIndex
   vectors?: KbVectors
   /** The folder as it was found, with files whose texts are missing. */
@@ -79,29 +79,35 @@ export async function buildIndex(
   order: IndexOrder,
   tell: (news: 'changed' | 'reading' | { changes: Changes }) => void,
 ): Promise<Work> {
-  const { root, model, kind, vectors } = order
-  const listing = listFolder(root)
-  // A network drive that is away must not cost every machine its texts: the cache is left alone.
-  if (!listing && isThere(dirname(root))) return { found: 'gone' }
-  if (!listing) return { found: order.listed === undefined ? cachedIndex(store, order) : 'away' }
+  const listing = listFolder(order.root)
+  if (!listing) return { found: withoutFolder(store, order) }
   const listed = listedText(listing.entries)
-  if (kind === 'look' && listed === order.listed && order.triedAgain.length === 0) return { found: 'unchanged' }
+  if (order.kind === 'look' && listed === order.listed && order.triedAgain.length === 0) return { found: 'unchanged' }
 
   tell('changed')
-  await using documents = new Documents(root, () => tell('reading'))
+  await using documents = new Documents(order.root, () => tell('reading'))
   const changes = await changesIn(order, listing, documents)
   if (changes) tell({ changes })
-  const cached = store.load(
-    root,
-    listing.entries.map(({ rel }) => rel),
-  )
+  // Awaited here, since they are closed at the return.
+  return await indexAnew(store, order, listing, documents)
+}
+
+async function indexAnew(
+  store: KbIndexStore,
+  order: IndexOrder,
+  listing: Listing,
+  documents: Documents,
+): Promise<Work> {
+  const { root, model, vectors } = order
+  const names = listing.entries.map(({ rel }) => rel)
+  const cached = store.load(root, names)
   const { texts, read, unread } = await gatherTexts(order, listing, cached.texts, documents)
   const isSaved = cached.savedAt !== undefined && read === 0 && texts.length === cached.texts.length
   const index = indexOf(texts, isSaved ? cached.savedAt : undefined)
   const found = {
     index,
     vectors: store.loadVectors(root, model, index.layout, vectors),
-    listed,
+    listed: listedText(listing.entries),
     reused: texts.length - read,
     read,
     unread,
@@ -114,6 +120,12 @@ export async function buildIndex(
     if (cached.savedAt === undefined) await store.takeOverVectors(root)
   }
   return { found, save: isSaved ? undefined : save }
+}
+
+/** A network drive that is away must not cost every machine its texts: the cache is left alone. */
+function withoutFolder(store: KbIndexStore, order: IndexOrder): Found {
+  if (isThere(dirname(order.root))) return 'gone'
+  return order.listed === undefined ? cachedIndex(store, order) : 'away'
 }
 
 /** No folder's list. */
