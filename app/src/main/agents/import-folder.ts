@@ -27,6 +27,18 @@ export function prepareDoneFolder(dir: string): void {
   }
 }
 
-export const moveToDone = (dir: string, file: string): void => renameSync(join(dir, file), join(doneFolder(dir), file))
+/** Answers those that couldn't be moved there. */
+export const moveToDone = <File extends StuckFile>(
+  dir: string,
+  files: readonly File[],
+): (File & { error: unknown })[] =>
+  files.flatMap(each => {
+    try {
+      renameSync(join(dir, each.file), join(doneFolder(dir), each.file))
+      return []
+    } catch (error) {
+      return { ...each, error }
+    }
+  })
 
 const doneFolder = (dir: string): string => join(dir, 'imported')

@@ -1,7 +1,8 @@
 /**
  * Agents: a model connection with its skills, knowledge, tools and memory under one name. Each scope has its own.
- * `record.ts` says what one holds and `memory-file.ts` reads its rule files. By `migration.ts` and `import-folder.ts`
- * it moves to another machine. `workflows-service.ts` keeps the orders in which several work together.
+ * `record.ts` says what one holds and `memory-file.ts` reads its rule files. As a file (`migration.ts`) that is put into
+ * a folder (`import-folder.ts`), or in a package, it gets to another machine, and `arrivals.ts` makes it one of the agents
+ * there. `workflows-service.ts` keeps the orders in which several work together.
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,42 +11,19 @@ import { listOf } from '../../shared/json'
 import type { SkillRecord } from '../../shared/skills'
 import type { Common } from '../../system/common'
 import { backendHome } from '../../system/folders'
-import { wasDeleted, withArrived } from '../../system/packaged-items'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { isSilent } from '../../system/silent-disks'
-import { asText, errorText, put, trimmed, uuid } from '../../system/util'
+import { errorText, put, trimmed, uuid } from '../../system/util'
+import { type PackageArrivals, type Surroundings, withMigrated, withPackaged } from './arrivals'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
-import {
-  findModel,
-  modelLabel,
-  type NamedModel,
-  type PackedAgent,
-  packAgent,
-  packageFileName,
-  skillNamesOf,
-  unmarked,
-  unpackAgent,
-} from './migration'
-import { CHOSEN_HERE, completeAgent, normaliseAgent } from './record'
+import { packAgent, packageFileName, unpackAgent } from './migration'
+import { completeAgent, normaliseAgent } from './record'
 
-interface AgentsDependencies extends Common {
+interface AgentsDependencies extends Common, Surroundings {
   getSettings(): { dshHome?: string }
-  getModelById(id: string): Omit<NamedModel, 'id'> | null | undefined
-  listModels(): NamedModel[]
   /** Also those whose folders are away. */
   knownSkills(): readonly Pick<SkillRecord, 'id' | 'name' | 'isGone'>[]
-  /** One that isn't here yet has the answered id when it comes. */
-  idOfSkill(name: string): string
-}
-
-interface AgentArrivals {
-  /** Skills are named in a package; their ids differ from machine to machine. */
-  nameToId: ReadonlyMap<string, string>
-  /** Whether a version that marked no arrivals has brought some. */
-  hasOlderArrivals?: boolean
-  /** What is gone of these stays so. */
-  broughtBefore?: ReadonlySet<string>
 }
 
 const STUCK_IMPORTS = 'agent-imports-stuck'
@@ -114,36 +92,8 @@ export class AgentsService {
     return this.list().filter(agent => agent.system)
   }
 
-  /**
-   * Agents of a package name their skills; the names become the ids that the skills have on this machine. System agents
-   * that bear no mark of where they came from are the user's, or the package's where an older version has brought some.
-   */
-  importSystemAgents(
-    entries: AgentInput[],
-    { nameToId, hasOlderArrivals = false, broughtBefore }: AgentArrivals,
-  ): AgentRecord[] {
-    const marked = (agent: AgentRecord) =>
-      agent.system && !agent.arrival && hasOlderArrivals ? { ...agent, arrival: { id: agent.id } } : agent
-    let agents = this._agents.map(marked)
-    for (const entry of Array.isArray(entries) ? entries : []) {
-      if (!entry?.name || !entry.modelConfigId) continue
-      const { id, createdAt, packed } = unmarked(entry)
-      const skillIds = listOf(packed.skillIds).map(name => nameToId.get(asText(name)) ?? asText(name))
-      const fields = { ...packed, ...normaliseAgent({ ...packed, skillIds }) }
-      const newcomer = { id: asText(id) || `name:${fields.name}`, fields }
-      if (wasDeleted(agents, newcomer.id, broughtBefore)) continue
-      agents = withArrived(agents, newcomer, {
-        own: CHOSEN_HERE,
-        complete: (merged, localId, stored) => ({
-          ...merged,
-          id: localId,
-          system: true,
-          createdAt: stored?.createdAt || createdAt || Date.now(),
-          updatedAt: Date.now(),
-        }),
-      })
-    }
-    return this._write(agents)
+  importSystemAgents(entries: AgentInput[], arrivals: PackageArrivals): AgentRecord[] {
+    return this._write(withPackaged(this._agents, listOf(entries), arrivals))
   }
 
   reset(): AgentRecord[] {
@@ -192,10 +142,9 @@ export class AgentsService {
         const digest = digestOf(bytes)
         const isNew = !known.some(other => other.digest === digest)
         if (isNew) {
-          const packed = unpackAgent(bytes)
-          const id = `file:${packed.name.trim()}`
-          agents = this._withMigrated(agents, id, packed)
-          report.importedNames.push(agents.find(({ arrival }) => arrival?.id === id)!.name)
+          const arrived = withMigrated(agents, unpackAgent(bytes), this._deps)
+          agents = arrived.agents
+          report.importedNames.push(arrived.name)
         }
         done.push({ file, digest, isNew })
       } catch (error) {
@@ -208,51 +157,13 @@ export class AgentsService {
     // Stored before the files go, so that a full disk loses no agent.
     if (report.imported > 0) this._write(agents)
 
-    for (const { file, digest, isNew } of done) {
-      try {
-        moveToDone(dir, file)
-      } catch (error) {
-        // Remembered, or every start would import it again over the user's later changes.
-        stuck.push({ file, digest })
-        if (isNew) fail(file, error)
-      }
+    for (const { file, digest, isNew, error } of moveToDone(dir, done)) {
+      // Remembered, or every start would import it again over the user's later changes.
+      stuck.push({ file, digest })
+      if (isNew) fail(file, error)
     }
     if (JSON.stringify(stuck) !== JSON.stringify(known)) storeWrite(secretProtector(), STUCK_IMPORTS, { files: stuck })
     return report
-  }
-
-  /** A file names no id, so an agent is known by the name that it has there. */
-  private _withMigrated(agents: AgentRecord[], id: string, packed: PackedAgent): AgentRecord[] {
-    const marked = agents.map(agent =>
-      agent.importedAt && !agent.arrival && agent.name === packed.name.trim() ? { ...agent, arrival: { id } } : agent,
-    )
-    const modelConfigId = this._localModelId(packed)
-    const skillIds = skillNamesOf(packed).map(name => this._deps.idOfSkill(name))
-    const fields = normaliseAgent({ ...packed, skillIds, modelConfigId, modelKind: 'chat' })
-    const now = Date.now()
-    return withArrived<AgentRecord, typeof fields>(
-      marked,
-      { id, fields },
-      {
-        own: CHOSEN_HERE,
-        complete: (merged, _id, stored) => ({
-          ...merged,
-          id: stored?.id ?? uuid(),
-          system: stored?.system ?? false,
-          createdAt: stored?.createdAt ?? now,
-          updatedAt: now,
-          importedAt: now,
-        }),
-      },
-    )
-  }
-
-  private _localModelId(packed: PackedAgent): string {
-    const { modelConfigId } = packed
-    if (this._deps.getModelById(modelConfigId)) return modelConfigId
-    const model = findModel(packed, this._deps.listModels())
-    if (model) return model.id
-    throw new Error(`模型「${modelLabel(packed)}」未在本机配置，请先在【大模型设置】中配置相同模型后重试`)
   }
 
   /** Skills that were missing when their agent came are known to it by their names. They may be here by now. */

@@ -13,6 +13,10 @@ import { parseSkillFrontmatter } from './front-matter'
 import { collectScriptFiles } from './programs'
 import { collectImportedModules, probePythonDeps } from './python-modules'
 
+/**
+ * How a skill's text speaks of its scripts, and of all files that it brings along. What is written in another way isn't
+ * looked for.
+ */
 const SCRIPT_IN_TEXT = /(?:\.\/)?scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe)(?!\w)|\.\/scripts?[\\/]/gi
 const FILE_IN_TEXT = /\.\/scripts?[\\/][\w.-]+\.\w+|scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe|json)(?!\w)/gi
 
@@ -23,26 +27,16 @@ const withoutAddresses = (text: string): string => text.replace(/https?:\/\/\S+/
 export const mentionedScripts = (text: string): string[] => withoutAddresses(text).match(SCRIPT_IN_TEXT) ?? []
 
 export async function checkHealth(name: string, folder: string): Promise<SkillHealthReport> {
-  const structure: SkillHealthReport['structure'] = []
-  const hasText = existsSync(join(folder, SKILL_FILE))
-  const text = hasText ? decodeText(await readFile(join(folder, SKILL_FILE))) : ''
-  if (hasText) {
-    const head = parseSkillFrontmatter(text)
-    structure.push(
-      { ok: true, label: 'SKILL.md 存在' },
-      head
-        ? { ok: true, label: `frontmatter 合法（技能名：${head.name}）` }
-        : { ok: false, label: 'frontmatter 不合法（缺少 name/description 或命名不符合规范）' },
-    )
-  } else {
-    structure.push({ ok: false, label: 'SKILL.md 缺失（上传包内没有技能说明文件）' })
-  }
-
+  const file = join(folder, SKILL_FILE)
+  const written = existsSync(file) ? decodeText(await readFile(file)) : undefined
   const scripts = await collectScriptFiles(folder)
-  structure.push({ ok: true, label: describeScripts(scripts.length, isFolder(join(folder, 'scripts'))) })
+  const structure = [
+    ...describeText(written),
+    { ok: true, label: describeScripts(scripts.length, isFolder(join(folder, 'scripts'))) },
+  ]
 
+  const text = written ?? ''
   const refs = await lookForMentioned(folder, text)
-
   const { own, outside } = await modulesOf(folder, scripts, text)
   if (own.length > 0) {
     structure.push({ ok: true, label: `已识别技能自带模块：${own.join('、')}（随包脚本，无需 pip 安装）` })
@@ -73,6 +67,17 @@ export async function lookForMentioned(folder: string, text: string): Promise<Sk
     return { ref, found }
   }
   return Promise.all([...mentioned].map(look))
+}
+
+function describeText(text: string | undefined): SkillHealthReport['structure'] {
+  if (text === undefined) return [{ ok: false, label: 'SKILL.md 缺失（上传包内没有技能说明文件）' }]
+  const head = parseSkillFrontmatter(text)
+  return [
+    { ok: true, label: 'SKILL.md 存在' },
+    head
+      ? { ok: true, label: `frontmatter 合法（技能名：${head.name}）` }
+      : { ok: false, label: 'frontmatter 不合法（缺少 name/description 或命名不符合规范）' },
+  ]
 }
 
 function describeScripts(count: number, hasFolder: boolean): string {

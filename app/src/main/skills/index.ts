@@ -15,8 +15,7 @@
  * before the old one moves to the backups, and any failure puts the old one back.
  */
 
-import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import type {
   SkillBatchResult,
   SkillFolder,
@@ -27,7 +26,6 @@ import type {
   SkillView,
 } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
-import { freeName } from '../../system/free-names'
 import { isFolder, statOf } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
 import { existsInTime, isSilent, refuseSilent } from '../../system/silent-disks'
@@ -41,7 +39,6 @@ import {
   isPlainName,
   listFolders,
   moveFolder,
-  SKILL_FILE,
   withCopiesAside,
 } from './folders'
 import { parseSkillFrontmatter } from './front-matter'
@@ -53,7 +50,7 @@ import { notFound, takeInventory } from './programs'
 import { type FollowRename, type PromotionParams, promote } from './promotion'
 import { SkillRecords } from './records'
 import { newSkill, rebuildRegistry } from './registry'
-import { importPackaged, syncShipped } from './supply'
+import { importPackages, syncShipped } from './supply'
 
 const PATIENCE_MS = 500
 
@@ -234,26 +231,14 @@ export class SkillsService {
   }
 
   /**
-   * Installs the skills of a package as system skills. An entry that can't be used is passed over. What a package has
-   * brought before is updated; where the user has a skill of that name, the newcomer gets another. What is gone of those
-   * `broughtBefore` stays so.
+   * The skills of a package become system skills. What a package has brought before is updated; where the user has a
+   * skill of that name, the newcomer gets another.
    */
   importSystemSkills(entries: SkillFolder[], broughtBefore?: ReadonlySet<string>): SkillView[] {
     this._makeFolder()
     // So that it is known which skills are the user's.
     this.list()
-    const fromPackages = new Map(this._records.fromPackages)
-    const isUsers = (name: string) => !fromPackages.has(name) && this._records.named(name)?.source !== 'system'
-    for (const entry of entries) {
-      const [name, dir] = [trimmed(entry.name), trimmed(entry.dir)]
-      if (!isPlainName(name) || !isFileName(name) || !dir || !existsSync(join(dir, SKILL_FILE))) continue
-      const before = [...fromPackages].find(([, packagedAs]) => packagedAs === name)?.[0]
-      if (broughtBefore?.has(name) && !(before && this._places.folderOf(before))) continue
-      const isTaken = (wanted: string) => this._places.copiesOf(wanted).length > 0 && isUsers(wanted)
-      const isProtected = this._deps.protectedSkills.has(name)
-      const localName = before ?? (isProtected ? name : freeName(name, isTaken, '-'))
-      if (importPackaged(this._places, { name, dir }, localName, isProtected)) fromPackages.set(localName, name)
-    }
+    const fromPackages = importPackages(this._install, this._deps.protectedSkills, entries, broughtBefore)
     this._records.saveCustomSystem([...new Set([...this._records.customSystem, ...fromPackages.keys()])])
     this._records.saveFromPackages(fromPackages)
     return this.list()

@@ -9,6 +9,7 @@ import { SKILL_FILE } from './folders'
 import { updateFrontMatter } from './front-matter'
 import type { InstallContext } from './install'
 import { changeOwners } from './owners'
+import type { SkillPlaces } from './places'
 
 type Stock = Pick<InstallContext, 'places' | 'records'>
 
@@ -24,22 +25,10 @@ export type FollowRename = (from: string, to: string) => void
 export function promote(
   { places, records }: Stock,
   protectedSkills: ReadonlySet<string>,
-  { name = '', newName = '', newDescription = '' }: PromotionParams,
+  params: PromotionParams,
   follow: FollowRename,
 ): void {
-  const from = name.trim()
-  const to = newName.trim()
-  if (!from) throw new Error('请选择要设为系统技能的技能')
-  if (!to) throw new Error('技能名称不能为空')
-  if (!isSkillName(to)) throw new Error('技能名称仅允许小写字母/数字/连字符（如 my-skill）')
-  if (protectedSkills.has(from)) {
-    throw new Error('系统内置技能不可改名（仅用户上传/创建的技能可设为自定义系统技能）')
-  }
-  const folder = places.folderOf(from)
-  const others = places.copiesOf(to).filter(copy => !samePath(copy, folder ?? ''))
-  if (to !== from && others.length > 0) throw new Error(`技能名「${to}」已存在，请更换`)
-  if (!folder) throw new Error('技能不存在或已被删除')
-
+  const { from, to, folder } = checked(places, protectedSkills, params)
   const renamed = join(dirname(folder), to)
   const { customSystem, registry } = records
   let hasFollowed = false
@@ -47,7 +36,7 @@ export function promote(
   if (to !== from) renameSync(folder, renamed)
   try {
     const file = join(renamed, SKILL_FILE)
-    const text = updateFrontMatter(decodeText(readFileSync(file)), to, newDescription)
+    const text = updateFrontMatter(decodeText(readFileSync(file)), to, params.newDescription ?? '')
     replaceFiles(new Map([[file, text]]), () => {
       records.saveCustomSystem([...customSystem.filter(other => other !== from && other !== to), to])
       if (to === from) return
@@ -62,6 +51,26 @@ export function promote(
     if (records.customSystem !== customSystem) records.saveCustomSystem(customSystem)
     throw error
   }
+}
+
+function checked(
+  places: SkillPlaces,
+  protectedSkills: ReadonlySet<string>,
+  { name = '', newName = '' }: PromotionParams,
+): { from: string; to: string; folder: string } {
+  const from = name.trim()
+  const to = newName.trim()
+  if (!from) throw new Error('请选择要设为系统技能的技能')
+  if (!to) throw new Error('技能名称不能为空')
+  if (!isSkillName(to)) throw new Error('技能名称仅允许小写字母/数字/连字符（如 my-skill）')
+  if (protectedSkills.has(from)) {
+    throw new Error('系统内置技能不可改名（仅用户上传/创建的技能可设为自定义系统技能）')
+  }
+  const folder = places.folderOf(from)
+  const others = places.copiesOf(to).filter(copy => !samePath(copy, folder ?? ''))
+  if (to !== from && others.length > 0) throw new Error(`技能名「${to}」已存在，请更换`)
+  if (!folder) throw new Error('技能不存在或已被删除')
+  return { from, to, folder }
 }
 
 /** Under another name it is still the same skill, so its agents keep it. */

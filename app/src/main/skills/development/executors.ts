@@ -126,22 +126,25 @@ export async function execRunScript(args: Arguments, { dir, own }: Folder, signa
           noted.onStart(child)
         },
       })
-    const run = await (own ? own.during(start) : start())
-    const stdout = printedText(run.stdout).slice(-KEPT_CHARS)
-    const stderr = printedText(run.stderr).slice(-KEPT_CHARS)
-    // Windows gives a process that was ended a code of its own.
-    const code = run.timedOut || run.aborted ? null : run.code
-    const ending = code === 0 ? '脚本运行成功（退出码 0）' : `脚本退出码 ${code}`
-    const output = (stdout || stderr).trim().slice(0, QUOTED_CHARS)
-    return {
-      success: code === 0,
-      code,
-      message: output ? `${ending}\n${output}` : ending,
-      stdout: stdout.slice(0, RETURNED_CHARS),
-      stderr: stderr.slice(0, RETURNED_CHARS),
-    }
+    return outcomeOf(await (own ? own.during(start) : start()))
   } catch (error) {
     const reason = errorText(error)
     return refusal(wasStarted ? `启动失败：${reason}（Python 解释器：${python}）` : `无法启动 Python：${reason}`)
+  }
+}
+
+function outcomeOf(run: Awaited<ReturnType<typeof runProcess>>) {
+  const stdout = printedText(run.stdout).slice(-KEPT_CHARS)
+  const stderr = printedText(run.stderr).slice(-KEPT_CHARS)
+  // Windows gives a process that was ended a code of its own.
+  const code = run.timedOut || run.aborted ? null : run.code
+  const ending = code === 0 ? '脚本运行成功（退出码 0）' : `脚本退出码 ${code}`
+  const output = (stdout || stderr).trim().slice(0, QUOTED_CHARS)
+  return {
+    success: code === 0,
+    code,
+    message: output ? `${ending}\n${output}` : ending,
+    stdout: stdout.slice(0, RETURNED_CHARS),
+    stderr: stderr.slice(0, RETURNED_CHARS),
   }
 }
