@@ -26,11 +26,20 @@ export async function versionAt(path: string): Promise<string> {
   return found?.isFile() ? versionOf(found) : ''
 }
 
-export async function fileFingerprint(path: string): Promise<FileFingerprint> {
+/** Answers the `known` one itself while the file has its size and time, and then doesn't read the file. */
+export async function fileFingerprint(path: string, known?: FileFingerprint): Promise<FileFingerprint> {
   const state = await statOf(path)
   if (!state) return { exists: false, size: 0, mtime: 0, hash: '' }
+  if (known && isSameVersion(writtenIn(known), state)) return known
   return { exists: true, size: state.size, mtime: state.mtimeMs, hash: await hashOf(path).catch(() => 'unreadable') }
 }
+
+/** Whether nobody has written the file in between, not even the same content. */
+export const isSameFingerprint = (one: FileFingerprint, other: FileFingerprint): boolean =>
+  one.hash === other.hash && isSameVersion(writtenIn(one), writtenIn(other))
+
+const writtenIn = ({ exists, size, mtime }: FileFingerprint): Written | undefined =>
+  exists ? { size, mtimeMs: mtime } : undefined
 
 async function hashOf(path: string): Promise<string> {
   const hash = createHash('sha1')

@@ -9,14 +9,14 @@
 import type { DocumentAct } from '../../../shared/guard'
 import type { FileFingerprint } from '../../../shared/tasks'
 import { fileFingerprint } from '../../../system/file-version'
-import { statOf } from '../../../system/lenient-files'
 import { changedByOthersText } from '../../guard/script-guard'
 import { type DocumentHistory, keepForeignVersion } from './foreign-version'
 
-/** As the watchdog compares it: its size and time, and nothing for a file that isn't there. */
-type Version = [size: number, time: number] | null
+/** As the watchdog writes it: size and time, and nothing for a file that isn't there. */
+type WatchdogVersion = [size: number, time: number] | null
 
-const versionOf = ({ exists, size, mtime }: FileFingerprint): Version => (exists ? [size, Math.floor(mtime)] : null)
+const forWatchdog = ({ exists, size, mtime }: FileFingerprint): WatchdogVersion =>
+  exists ? [size, Math.floor(mtime)] : null
 
 interface Refused {
   success: false
@@ -45,7 +45,7 @@ export class WatchedDocument {
    * have read what it replaces.
    */
   async during<Result>(call: () => Promise<Result>, replaces = false): Promise<Result | Refused> {
-    const before = await this._lookAfter(this._seen)
+    const before = await fileFingerprint(this.path, this._seen)
     if (before.hash !== (replaces ? this._seen.hash : this._told)) {
       this._told = before.hash
       return refused(`本次调用没有执行。${changedByOthersText(this.path)}`)
@@ -59,30 +59,24 @@ export class WatchedDocument {
     try {
       result = await call()
     } finally {
-      if (foreign) isPutBack = await foreign.settle((await this._lookAfter(before)) !== before, Boolean(this._acts))
+      if (foreign)
+        isPutBack = await foreign.settle((await fileFingerprint(this.path, before)) !== before, Boolean(this._acts))
     }
     if (isPutBack) return refused(changedByOthersText(this.path))
     const acts = this._acts
     this._acts = undefined
-    const now = await this._lookAfter(before)
+    const now = await fileFingerprint(this.path, before)
     const last = acts?.at(-1)
     const isWritten = acts ? last?.kind === 'written' : now.hash !== before.hash
-    const isRead = last?.kind === 'read' && last.detail === JSON.stringify(versionOf(now))
+    const isRead = last?.kind === 'read' && last.detail === JSON.stringify(forWatchdog(now))
     if (isWritten || isRead) this._seen = now
     if (isWritten || isRead || last?.kind === 'kept') this._told = now.hash
     return result
   }
 
-  /** Reads the file only when it has another size or time than before. */
-  private async _lookAfter(before: FileFingerprint): Promise<FileFingerprint> {
-    const state = await statOf(this.path)
-    const isSame = before.exists && state?.size === before.size && state.mtimeMs === before.mtime
-    return isSame ? before : fileFingerprint(this.path)
-  }
-
   /** For the watchdog. */
-  get seen(): [path: string, version: Version] {
-    return [this.path, versionOf(this._seen)]
+  get seen(): [path: string, version: WatchdogVersion] {
+    return [this.path, forWatchdog(this._seen)]
   }
 
   watched(acts: readonly DocumentAct[]): void {

@@ -1,7 +1,7 @@
 /** What a step has done to the main document, with advice for the user. */
 import { basename } from 'node:path'
 import type { FileFingerprint, StepFileCheck } from '../../../shared/tasks'
-import { fileFingerprint } from '../../../system/file-version'
+import { fileFingerprint, isSameFingerprint } from '../../../system/file-version'
 import { samePath } from '../../../system/paths'
 import { draftPath } from '../../documents/draft-path'
 import { isRealDocx } from '../files/word-files'
@@ -21,8 +21,7 @@ export async function checkStep(path: string, step: CheckedStep, before: FileFin
   const after = await fileFingerprint(path)
   if ((await isRealDocx(path)) === false) throw new Error(fakeMainFile(path))
   const wasCreated = !before.exists && after.exists
-  const differs = before.size !== after.size || before.mtime !== after.mtime || before.hash !== after.hash
-  const wasModified = before.exists && after.exists && differs
+  const wasModified = before.exists && after.exists && !isSameFingerprint(before, after)
   const changed = wasCreated || wasModified
   const named = new Set(answerOf(step).match(DOCUMENT_PATH))
   const extraSaves = [...named].filter(other => !samePath(other, path)).slice(0, MAX_EXTRA_SAVES)

@@ -22,10 +22,6 @@ export class OldTasks {
     return this._record.value
   }
 
-  add(tasks: readonly LiveTask[]): void {
-    if (tasks.length > 0) this._record.save(this._with(tasks))
-  }
-
   async addLater(tasks: readonly LiveTask[]): Promise<void> {
     if (tasks.length > 0) await this._record.saveLater(this._with(tasks))
   }

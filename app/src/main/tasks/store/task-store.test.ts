@@ -11,9 +11,13 @@ import { TaskStore } from './task-store'
 
 const DAY = 86_400_000
 
-afterEach(() => void vi.useRealTimers())
-
 const emit = vi.fn()
+
+afterEach(() => {
+  vi.useRealTimers()
+  emit.mockClear()
+})
+
 const storeOver = (common: Common, scope = common.getScope(), running: string[] = []) =>
   new TaskStore(
     { ...common, getSettings: () => ({}), log: () => {}, emit, isRunning: id => running.includes(id) },
@@ -37,23 +41,24 @@ const taskOf = (id: string, given: Partial<LiveTask> = {}) =>
     ...given,
   }) as LiveTask
 
-function add(store: TaskStore, ...tasks: LiveTask[]): void {
-  for (const task of tasks) {
-    store.tasks.push(task)
-    store.saveSoon(task)
-  }
-  store.flush()
+async function add(store: TaskStore, ...tasks: LiveTask[]): Promise<void> {
+  store.tasks.push(...tasks)
+  await Promise.all(tasks.map(task => store.saveNow(task)))
 }
 
-test('a finished task is there after a restart, and its steps are read when it is opened', () => {
+test('a finished task is there after a restart, and its steps are read when it is opened', async () => {
   const common = memoryCommon()
-  add(storeOver(common), taskOf('a', { finalText: '长'.repeat(600) }))
+  await add(storeOver(common), taskOf('a', { finalText: '长'.repeat(600) }))
   const store = storeOver(common)
   const task = store.find('a')!
   expect(task).toMatchObject({ steps: [], summary: `${'长'.repeat(500)}…` })
   expect(taskSummary(task).stepCount).toBe(1)
   store.loadDetail(task)
-  expect(task.steps).toMatchObject([{ output: '成果' }])
+  const { steps } = task
+  expect(steps).toMatchObject([{ output: '成果' }])
+  // Whoever works on the task holds these very steps.
+  store.loadDetail(task)
+  expect(task.steps).toBe(steps)
 })
 
 test.each<[string, TaskStatus, Partial<LiveStep>, Partial<LiveTask>, Partial<LiveStep>]>([
@@ -78,11 +83,11 @@ test.each<[string, TaskStatus, Partial<LiveStep>, Partial<LiveTask>, Partial<Liv
     { status: 'stopped', error: '用户手动停止' },
     { status: 'stopped', output: '开头，其余' },
   ],
-])('a task interrupted %s', (_when, status, interrupted, task, ended) => {
+])('a task interrupted %s', async (_when, status, interrupted, task, ended) => {
   const common = memoryCommon()
   const events = [stepEvent('assistant/chunk', { chunk: { type: 'text-delta', text: '开头，' } })]
   const last = step({ output: '', events, _accText: '其余', ...interrupted })
-  add(storeOver(common, '__guest__', ['a']), taskOf('a', { status, endedAt: null, steps: [step(), last] }))
+  await add(storeOver(common, '__guest__', ['a']), taskOf('a', { status, endedAt: null, steps: [step(), last] }))
   // What the first start puts right is saved, so the second one finds it.
   storeOver(common)
   const store = storeOver(common)
@@ -91,19 +96,19 @@ test.each<[string, TaskStatus, Partial<LiveStep>, Partial<LiveTask>, Partial<Liv
   expect(store.find('a')!.endedAt).toBeGreaterThan(0)
 })
 
-test('a long request makes the list no longer, and stays whole', () => {
+test('a long request makes the list no longer, and stays whole', async () => {
   const common = memoryCommon()
   const message = '请按以下资料编写方案。'.repeat(10_000)
   const archived = { endedAt: 1, artifactsByRound: { 1: [{ path: '/方案.docx', name: '方案.docx' }] } }
   const recent = Array.from({ length: 30 }, (_, index) => taskOf(`t${index}`))
-  add(storeOver(common), taskOf('old', { message, roundMsgs: [message], ...archived }), ...recent)
+  await add(storeOver(common), taskOf('old', { message, roundMsgs: [message], ...archived }), ...recent)
   expect(common.records.get('tasks:__guest__')!.length).toBeLessThan(10_000)
   const store = storeOver(common)
   store.loadDetail(store.find('old')!)
   expect(store.find('old')).toMatchObject({ message, steps: [], ...archived })
 })
 
-test('of more than a hundred finished tasks those that ended last stay; running ones always do', () => {
+test('of more than a hundred finished tasks those that ended last stay; running ones always do', async () => {
   const common = memoryCommon()
   const tasks = Array.from({ length: 102 }, (_, index) => taskOf(`t${index}`, { endedAt: 1000 + index }))
   // The oldest one has been continued since.
@@ -111,7 +116,7 @@ test('of more than a hundred finished tasks those that ended last stay; running 
   // Newer than all of them, and not in their way.
   const ofTeams = Array.from({ length: 101 }, (_, index) => taskOf(`g${index}`, { endedAt: 9000 + index, teamId: 'g' }))
   const store = storeOver(common, '__guest__', ['t1'])
-  add(store, ...tasks, ...ofTeams)
+  await add(store, ...tasks, ...ofTeams)
   const all = storeOver(common).tasks
   expect(all.filter(({ teamId }) => teamId)).toHaveLength(100)
   const kept = all.filter(({ teamId }) => !teamId).map(({ id }) => id)
@@ -120,7 +125,7 @@ test('of more than a hundred finished tasks those that ended last stay; running 
   expect(common.records.has('taskdetail:__guest__:g0')).toBe(false)
 })
 
-test('the user’s task that leaves the list keeps its request, its answer, its files and what it has sent', () => {
+test('the user’s task that leaves the list keeps its request, its answer, its files and what it has sent', async () => {
   const common = memoryCommon()
   const answer = '长'.repeat(600)
   const outsideCalls = [{ name: 'send', arguments: '{"to":"甲"}', state: 'done' as const }]
@@ -129,7 +134,7 @@ test('the user’s task that leaves the list keeps its request, its answer, its 
   const old = taskOf('old', { endedAt: 1, finalText: answer, steps, round: 1, ...files })
   const others = Array.from({ length: 100 }, (_, index) => taskOf(`t${index}`, { endedAt: 1000 + index }))
   const store = storeOver(common)
-  add(store, old, ...others)
+  await add(store, old, ...others)
   const aside = common.records.get('oldtasks:__guest__')
   store.save(others[3]!)
   expect(common.records.get('oldtasks:__guest__')).toBe(aside)
@@ -143,7 +148,7 @@ test('the user’s task that leaves the list keeps its request, its answer, its 
 
   // It is continued, and deleted in the end.
   Object.assign(task, { status: 'running', endedAt: null, steps, _slim: false })
-  reopened.save(task)
+  await reopened.saveNow(task)
   const again = storeOver(common)
   expect([again.tasks.some(({ id }) => id === 'old'), again.all.length]).toEqual([true, 101])
   again.remove([again.find('t0')!, again.find('old')!])
@@ -165,7 +170,7 @@ test('a case keeps the answers of all its rounds for as long as the settings say
   const store = storeOver(common)
   const others = Array.from({ length: 100 }, (_, index) => taskOf(`t${index}`, { endedAt: Date.now() + index }))
   const [morning, month] = [taskAt('morning', 0.2), taskAt('month', 29.9)]
-  add(store, month, morning, ...others)
+  await add(store, month, morning, ...others)
   expect(storeOver(common).tasks).toHaveLength(100)
   expect(stepsOf('morning')).toEqual(answers)
   expect(stepsOf('month')).toEqual(answers)
@@ -177,11 +182,11 @@ test('a case keeps the answers of all its rounds for as long as the settings say
   expect([stepsOf('morning'), stepsOf('month')]).toEqual([answers, []])
 })
 
-test('tasks that ended long ago lose their steps, but not their place in the list', () => {
+test('tasks that ended long ago lose their steps, but not their place in the list', async () => {
   const common = memoryCommon()
   const ages = [...Array(30).fill(1), 29, 31]
   const store = storeOver(common)
-  add(store, ...ages.map((days, index) => taskOf(`t${index}`, { endedAt: Date.now() - days * DAY })))
+  await add(store, ...ages.map((days, index) => taskOf(`t${index}`, { endedAt: Date.now() - days * DAY })))
   const reopened = storeOver(common)
   for (const task of reopened.tasks) {
     reopened.loadDetail(task)
@@ -190,10 +195,10 @@ test('tasks that ended long ago lose their steps, but not their place in the lis
   expect(taskSummary(reopened.find('t31')!).stepCount).toBe(1)
 })
 
-test('memory holds the details of the latest tasks, and of an older one as soon as it is opened', () => {
+test('memory holds the details of the latest tasks, and of an older one as soon as it is opened', async () => {
   const store = storeOver(memoryCommon())
   const now = Date.now()
-  add(store, ...Array.from({ length: 60 }, (_, index) => taskOf(`t${index}`, { endedAt: now - index })))
+  await add(store, ...Array.from({ length: 60 }, (_, index) => taskOf(`t${index}`, { endedAt: now - index })))
   const held = () => store.tasks.filter(({ steps }) => steps.length > 0).map(({ id }) => id)
   expect(held()).toEqual(Array.from({ length: 30 }, (_, index) => `t${index}`))
   for (const task of store.tasks) store.loadDetail(task)
@@ -201,23 +206,25 @@ test('memory holds the details of the latest tasks, and of an older one as soon 
   expect(store.find('t59')).toMatchObject({ steps: [{ output: '成果' }], finalText: '成果', roundMsgs: ['t59'] })
 })
 
-test('a task that nobody opened keeps its steps, however old it is', () => {
+test('a task that nobody opened keeps its steps, however old it is', async () => {
   const common = memoryCommon()
   const old = Array.from({ length: 40 }, (_, index) => taskOf(`t${index}`, { endedAt: index }))
   common.storeWrite(common.secretProtector(), 'tasks:__guest__', { tasks: old })
   const store = storeOver(common)
-  add(store, taskOf('new'))
+  await add(store, taskOf('new'))
   expect(store.tasks.every(({ steps, id }) => steps.length === 0 || id === 'new')).toBe(true)
+  store.save(store.find('t0')!)
+  expect(store.isUnsaved).toBe(false)
   store.loadDetail(store.find('t0')!)
   expect(store.find('t0')!.steps).toHaveLength(1)
 })
 
-test('a finished step keeps its last events and says how many are gone', () => {
+test('a finished step keeps its last events and says how many are gone', async () => {
   const common = memoryCommon()
   const events = Array.from({ length: 250 }, (_, index) => stepEvent('tool/call', { index }))
   const store = storeOver(common)
   const task = taskOf('a', { steps: [step({ events })] })
-  add(store, task)
+  await add(store, task)
   store.save(task)
   const [trimmed] = task.steps
   expect(trimmed!.eventsTrimmed).toBe(50)
@@ -226,10 +233,10 @@ test('a finished step keeps its last events and says how many are gone', () => {
   expect(trimmed!.events.at(-1)!.data).toEqual({ index: 249 })
 })
 
-test("the guest's tasks move to a scope that has none, running ones too, and can be saved there", () => {
+test("the guest's tasks move to a scope that has none, running ones too, and can be saved there", async () => {
   const common = memoryCommon()
   const guest = storeOver(common, '__guest__', ['b'])
-  add(guest, taskOf('a'), taskOf('b', { status: 'running', steps: [step({ status: 'running' })] }))
+  await add(guest, taskOf('a'), taskOf('b', { status: 'running', steps: [step({ status: 'running' })] }))
   const closed = storeOver(common, '__guest__', ['b'])
   const store = storeOver(common, 'anna', ['b'])
   store.adopt(closed)
@@ -279,10 +286,20 @@ test('a task whose work is complete is listed as done, but not before its result
   expect(storeOver(common).find('b')!.status).toBe('failed')
 })
 
-test('a closed store leaves the disk as it is', () => {
+test('a deleted task is gone, though the end of its round saves it once more', async () => {
   const common = memoryCommon()
   const store = storeOver(common)
-  add(store, taskOf('a'), taskOf('b'))
+  const task = taskOf('a')
+  await add(store, task)
+  store.remove([task])
+  await store.saveNow(task)
+  expect([store.all, [...common.records.keys()]]).toEqual([[], ['tasks:__guest__']])
+})
+
+test('a closed store leaves the disk as it is', async () => {
+  const common = memoryCommon()
+  const store = storeOver(common)
+  await add(store, taskOf('a'), taskOf('b'))
   const stored = new Map(common.records)
   store.close()
   store.save(store.find('a')!)
@@ -293,24 +310,29 @@ test('a closed store leaves the disk as it is', () => {
 test('a full disk loses nothing: the user is told, and what it refuses is saved as soon as there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const common = memoryCommon()
-  let full = true
-  const storeWrite: MemoryCommon['storeWrite'] = (...record) => {
-    if (full) throw new Error('ENOSPC')
-    common.storeWrite(...record)
+  const { storeWrite } = common
+  let refused = /^/
+  common.storeWrite = (protector, name, record) => {
+    if (refused.test(name)) throw new Error('ENOSPC')
+    storeWrite(protector, name, record)
   }
-  const store = storeOver({ ...common, storeWrite })
+  const store = storeOver(common)
   const task = taskOf('a')
   store.tasks.push(task)
   expect(() => store.save(task)).toThrow('ENOSPC')
   expect(() => store.remove([task])).toThrow('ENOSPC')
   expect(store.find('a')).toBe(task)
-  expect(() => storeOver({ ...common, storeWrite }, 'anna').adopt(store)).toThrow('ENOSPC')
+  expect(() => storeOver(common, 'anna').adopt(store)).toThrow('ENOSPC')
   expect(store.find('a')).toBe(task)
 
   await store.saveNow(task)
   await store.saveNow(task)
   expect(emit.mock.calls).toEqual([['warning', { message: expect.stringMatching(/^ENOSPC。.*请不要关闭软件/) }]])
-  full = false
+  // There is room for a small record, but not for the list.
+  refused = /^tasks/
+  store.trySave(task)
+  expect([store.isUnsaved, common.records.size]).toEqual([true, 1])
+  refused = /^$/
   vi.advanceTimersByTime(10_000)
   await expect.poll(() => common.records.size).toBe(2)
   const reopened = storeOver(common)
@@ -318,16 +340,16 @@ test('a full disk loses nothing: the user is told, and what it refuses is saved 
   expect(reopened.find('a')!.steps).toHaveLength(1)
 })
 
-test("a list that can't be read at the start joins what has come since, and refused details stay as they are", () => {
+test("a list that can't be read at the start joins what has come since, and refused details stay as they are", async () => {
   const folder = scratchDir()
   const open = () => storeOver(folderCommon(folder))
-  add(open(), taskOf('done'), taskOf('running', { status: 'running' }))
+  await add(open(), taskOf('done'), taskOf('running', { status: 'running' }))
 
   const endList = refuseRecord(folder, 'tasks:__guest__')
   const endDetail = refuseRecord(folder, 'taskdetail:__guest__:running')
   const store = open()
   expect(store.tasks).toEqual([])
-  add(store, taskOf('new'))
+  await add(store, taskOf('new'))
   endList()
   store.flush()
   expect(store.tasks.map(({ id, status }) => [id, status])).toEqual([
@@ -345,4 +367,40 @@ test("a list that can't be read at the start joins what has come since, and refu
     ['running', 1],
     ['new', 1],
   ])
+})
+
+test('a task whose details can’t be read now leaves the list with them, and keeps nobody else from being saved', async () => {
+  const folder = scratchDir()
+  const open = () => storeOver(folderCommon(folder))
+  await add(open(), ...Array.from({ length: 100 }, (_, index) => taskOf(`t${index}`, { endedAt: Date.now() + index })))
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31 * DAY })
+  const endRefusal = refuseRecord(folder, 'taskdetail:__guest__:t0')
+  const store = open()
+  await add(store, taskOf('new'))
+  expect([store.isUnsaved, store.tasks.length]).toEqual([false, 100])
+  endRefusal()
+  const reopened = open()
+  reopened.loadDetail(reopened.find('t0')!)
+  expect(reopened.find('t0')!.steps).toHaveLength(1)
+
+  // The next one leaves without its steps, and still has its answer.
+  await add(reopened, taskOf('newer'))
+  const [, next] = open().all
+  reopened.loadDetail(next!)
+  expect(next).toMatchObject({ id: 't1', steps: [], finalText: '成果' })
+})
+
+test('a task that is continued while its steps are on their way out keeps them', async () => {
+  const common = memoryCommon()
+  const task = taskOf('old', { endedAt: 1 })
+  const storeWriteLater: MemoryCommon['storeWriteLater'] = async (protector, name, record) => {
+    const { steps } = record as Partial<LiveTask>
+    if (name.endsWith(':old') && steps?.length === 0) store.saveSoon(Object.assign(task, { status: 'running' }))
+    common.storeWrite(protector, name, record)
+  }
+  const store = storeOver({ ...common, storeWriteLater })
+  await add(store, task, ...Array.from({ length: 30 }, (_, index) => taskOf(`t${index}`)))
+  const reopened = storeOver(common)
+  reopened.loadDetail(reopened.find('old')!)
+  expect([task.steps, reopened.find('old')!.steps]).toMatchObject([[{ output: '成果' }], [{ output: '成果' }]])
 })
