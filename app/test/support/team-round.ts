@@ -42,6 +42,11 @@ export async function teamAtWork(
     await expect.poll(() => get().history.length).toBe(rows)
     return get().history[0]!
   }
+  const hasAsked = (who: string, times = 1) => expect.poll(() => models.askedOf(who).length).toBe(times)
+  const restart = async () => {
+    await quit()
+    services = start()
+  }
   const awaiting = () => expect.poll(() => get().round?.status).toBe('awaiting_confirm')
   return {
     ...models,
@@ -60,7 +65,18 @@ export async function teamAtWork(
         .history(id)
         .map(({ text }) => text)
         .join('\n'),
-    hasAsked: (who: string, times = 1) => expect.poll(() => models.askedOf(who).length).toBe(times),
+    hasAsked,
+    /** Until somebody works on it, who is `who`. */
+    async sayUntil(who: string, text: string): Promise<void> {
+      await say(text)
+      await hasAsked(who)
+    },
+    /** The application is closed while somebody works on it. */
+    async interruptAt(who: string, text: string): Promise<void> {
+      await say(text)
+      await hasAsked(who)
+      await restart()
+    },
     async run(text: string, more?: object): Promise<TeamHistoryEntry> {
       const rows = get().history.length
       await say(text, more)
@@ -77,9 +93,6 @@ export async function teamAtWork(
       cpSync(join(folder, 'data'), copy, { recursive: true, filter: path => !path.endsWith('.tmp') })
       return bareServices(copy).teams
     },
-    async restart(): Promise<void> {
-      await quit()
-      services = start()
-    },
+    restart,
   }
 }

@@ -82,7 +82,7 @@ export function orderIn(text: string): Order | undefined {
 }
 
 const AS_NEW =
-  /^\s*(?:@\S+\s+)?(?:[【「“"]?(?:新建任务|新任务|新建)(?=[】」”"\s:：，,])|new task(?= ?[:：,]))[】」”"]?[\s:：，,]*(?=[^\s:：，,])/i
+  /^\s*(?:@\S+\s+)?(?:[【「“"]?(?:新建任务|新任务|新建)(?=[】」”"\s:：，,])|new task(?= ?[:：,]))[】」”"]?[\s:：，,]*(?=[^\s:：，,】」”"])/i
 
 /** The goal behind "新建任务：", which does what the window's button does. */
 export function newGoalIn(text: string): string | undefined {

@@ -2,13 +2,13 @@
 import type { TaskEvent } from '../../../shared/tasks'
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { isCurrent, memberName, type TaskEnd } from '../round'
+import { isCurrent, memberName, type TaskEnd, type TaskOwner } from '../round'
 import { memberSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { beginLiveText, endLiveText, takeChunk } from './live-text'
 
 export function onTaskEvent(context: TeamContext, news: TaskEvent): void {
-  const { taskId, taskEnd, event, stepStart, stepEnd, stepIndex = 0 } = news
+  const { taskId, taskEnd, event } = news
   if (!taskId) return
   if (taskEnd) {
     context.waiters.get(taskId)?.resolve({ status: taskEnd.status as TaskEnd['status'], error: taskEnd.error ?? '' })
@@ -17,12 +17,12 @@ export function onTaskEvent(context: TeamContext, news: TaskEvent): void {
   }
   const owner = context.taskOwner.get(taskId)
   if (!owner || !isCurrent(context, owner.round)) return
-  if (event) {
-    takeChunk(context, taskId, event)
-    return
-  }
+  if (event) takeChunk(context, taskId, event)
+  else showStep(context, taskId, owner, news)
+}
 
-  const { round, assignment } = owner
+function showStep(context: TeamContext, taskId: string, { round, assignment }: TaskOwner, news: TaskEvent): void {
+  const { stepStart, stepEnd, stepIndex = 0 } = news
   const team = teamOf(context, round)
   const name = assignment ? memberName(team, assignment.memberId) : team.pm.name || '项目经理'
   const progress = assignment && progressText(name, news)

@@ -12,7 +12,7 @@ import { relayRefusalToManager, relayUserAdjustmentToManager } from '../managers
 import { confirmationIn, declines, type Order } from '../orders'
 import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
-import { type Goal, isFromAnother, projectOf, type TeamRound, titleOf } from '../round'
+import { type Goal, isFromAnother, projectOf, type TeamAssignment, type TeamRound, titleOf } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
@@ -73,10 +73,7 @@ export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, o
   }
   onTaken?.(round.id)
   userSays(context, round, said, { adjust: true })
-  // A mere no is everybody's answer, like a yes.
-  const isAnswer = isAsking(round) && declines(said.text)
-  if (!onTaken && !isAnswer && isFromAnother({ sender: round._sender }, said))
-    judgeLater(round, hearAnother(context, round, said))
+  if (!onTaken && mayBeForOthers(round, said)) judgeLater(round, hearAnother(context, round, said))
   else {
     if (!onTaken) relayUserAdjustmentToManager(context, round, said.text, false)
     if (takeIn(context, round, said)) judgeLater(round, followUpOn(context, round, said.text))
@@ -84,6 +81,10 @@ export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, o
   saveRound(context, round)
   return answerOf(round)
 }
+
+/** A mere no is everybody's answer, like a yes. */
+const mayBeForOthers = (round: TeamRound, said: Goal): boolean =>
+  isFromAnother({ sender: round._sender }, said) && !(isAsking(round) && declines(said.text))
 
 /** Once it is answered, its question is over, though the round may not have moved yet. */
 const isAsking = ({ _confirm }: TeamRound): boolean => _confirm !== undefined
@@ -131,8 +132,7 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
   const receipt = '收到过程调整要求，我评估后跟进（不会中断整轮；要停止整轮请单独发送「停止」）。'
   pmSays(context, round, 'ack', receipt, { zeroToken: true })
   try {
-    const body = adjustmentRequest(text, roundStatusText(context, round))
-    const reply = await judge(context, round, body)
+    const reply = await judge(context, round, text)
     if (actionOf(reply) === 'question') round.userText = round.userText.replace(addedToGoal(text), '')
     correct(context, round, text, reply)
   } catch (error) {
@@ -150,11 +150,7 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
 async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): Promise<void> {
   pmSays(context, round, 'ack', '收到。我先看这条消息是不是针对正在执行的任务。', { zeroToken: true })
   const others = { goal: round.userText, openQuestions: round._openQuestions }
-  const reply = await judge(
-    context,
-    round,
-    adjustmentRequest(said.text, roundStatusText(context, round), others),
-  ).catch(error => {
+  const reply = await judge(context, round, said.text, others).catch(error => {
     if (!round.stopped) context.log(`过程调整评估失败: ${errorText(error)}`)
   })
   const isMeant = reply && inWords(reply.isForTask ?? actionOf(reply) === 'adjust').toLowerCase() === 'true'
@@ -170,7 +166,13 @@ async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): 
   saveRound(context, round)
 }
 
-async function judge(context: TeamContext, round: TeamRound, body: string): Promise<JsonObject> {
+async function judge(
+  context: TeamContext,
+  round: TeamRound,
+  message: string,
+  others?: Parameters<typeof adjustmentRequest>[2],
+): Promise<JsonObject> {
+  const body = adjustmentRequest(message, roundStatusText(context, round), others)
   const { text } = await pmTask(context, round, { purpose: '过程调整评估', body })
   const { object, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
@@ -187,13 +189,16 @@ function correct(context: TeamContext, round: TeamRound, text: string, reply: Js
   const correction = inWords(reply.correction) || text
   // The status lines give names, so the model may well answer with those.
   const targets = textsIn(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))
+  const isNamed = targets.length > 0
   for (const assignment of round.assignments) {
-    if (targets.length > 0 && !targets.includes(assignment.memberId)) continue
-    if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, correction)
-    // Everybody is meant where nobody is named, but finished work is opened again only by name.
-    if (assignment.status === 'running' || (assignment.status === 'done' && targets.length > 0)) {
-      assignment.pendingCorrection = correction
-    }
-    if (assignment.status === 'running') void stopTeamTask(context, assignment.taskId)
+    if (!isNamed || targets.includes(assignment.memberId)) passOn(context, assignment, correction, isNamed)
   }
+}
+
+function passOn(context: TeamContext, assignment: TeamAssignment, correction: string, isNamed: boolean): void {
+  const { status, note, taskId } = assignment
+  if (status === 'pending') assignment.note = lines(note || null, correction)
+  // Everybody is meant where nobody is named, but finished work is opened again only by name.
+  if (status === 'running' || (status === 'done' && isNamed)) assignment.pendingCorrection = correction
+  if (status === 'running') void stopTeamTask(context, taskId)
 }

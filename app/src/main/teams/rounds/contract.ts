@@ -31,53 +31,61 @@ export async function memberRunFirst(
   contract: Contract,
   policy: TeamPolicy,
 ): Promise<boolean> {
-  const { memberId, deliverable } = contract
   const assignment = contractAssignment(round, contract)
-  const name = memberName(teamOf(context, round), memberId)
+  const author = memberName(teamOf(context, round), contract.memberId)
   const giveUp = (notice: string) => {
     systemSays(context, round, notice)
     return false
   }
-  pmSays(
-    context,
-    round,
-    'progress',
-    `🔒 先由 @${name} 独立产出锁定契约「${deliverable}」（详细实施方案），此步不派发其它业务Agent。`,
-  )
-  const order = lines(
-    `@${name} 请先执行：${assignment.task}`,
-    labelled('交付要求：', assignment.deliverables.join('；')),
-  )
-  pmTells(context, round, memberId, 'assign', order, { assignmentId: assignment.id, generated: 'model' })
-
+  giveOrder(context, round, assignment, author)
   // Redos that the user's adjustments have caused are no rejections.
-  for (let rejections = 0; !round.stopped; ) {
+  for (let rejections = 0; !round.stopped; rejections++) {
     setStatus(context, round, 'running')
-    if (rejections > 0) {
-      const text = `@${name} 契约未通过审核，请按意见修改后重新生成：\n${round._contractFeedback}`
-      pmTells(context, round, memberId, 'revise', text, { assignmentId: assignment.id, revision: rejections })
-    }
+    if (rejections > 0) sendBack(context, round, assignment, author, rejections)
     // One that was interrupted while the user looked at it isn't written again.
     const isWritten = rejections === 0 && assignment.status === 'done'
-    if (!isWritten) await runContractMember(context, round, assignment, round._contractFeedback, policy)
+    if (!isWritten) await runContractMember(context, round, assignment, policy)
     if (assignment.status !== 'done') return giveUp(`前置契约产出失败（${assignment.status}），本轮停止。`)
-    const file = findContractFile(deliverable, assignment.artifacts)
-    if (!file) return giveUp(notWrittenText(deliverable, name, assignment.artifacts))
+    const file = findContractFile(contract.deliverable, assignment.artifacts)
+    if (!file) return giveUp(notWrittenText(contract.deliverable, author, assignment.artifacts))
 
-    const { accept, feedback, cancel } = await reviewAndAsk(context, round, name, file)
+    const { accept, feedback, cancel } = await reviewAndAsk(context, round, author, file)
     if (cancel) return false
     round._openQuestions = []
     round._contractFeedback = feedback || (accept ? '' : '请按修改意见重新生成契约')
     if (accept) {
-      round._contractFile = file
-      const answer = feedback && `（已采纳你的答复：${truncate(feedback, 200)}）`
-      pmSays(context, round, 'ack', `✅ 契约已锁定，其余业务Agent 开始按契约执行。${answer}`, { zeroToken: true })
+      lock(context, round, file)
       return true
     }
-    if (++rejections > policy.maxRevisions) return giveUp(`契约已达纠偏上限（${policy.maxRevisions} 次），本轮停止。`)
-    assignment.revisionRound++
+    if (rejections >= policy.maxRevisions) return giveUp(`契约已达纠偏上限（${policy.maxRevisions} 次），本轮停止。`)
   }
   return false
+}
+
+function giveOrder(context: TeamContext, round: TeamRound, assignment: TeamAssignment, author: string): void {
+  const { id, memberId, task, deliverables } = assignment
+  const notice = `🔒 先由 @${author} 独立产出锁定契约「${round.contractDeliverable}」（详细实施方案），此步不派发其它业务Agent。`
+  pmSays(context, round, 'progress', notice)
+  const order = lines(`@${author} 请先执行：${task}`, labelled('交付要求：', deliverables.join('；')))
+  pmTells(context, round, memberId, 'assign', order, { assignmentId: id, generated: 'model' })
+}
+
+function sendBack(
+  context: TeamContext,
+  round: TeamRound,
+  assignment: TeamAssignment,
+  author: string,
+  revision: number,
+): void {
+  assignment.revisionRound++
+  const text = `@${author} 契约未通过审核，请按意见修改后重新生成：\n${round._contractFeedback}`
+  pmTells(context, round, assignment.memberId, 'revise', text, { assignmentId: assignment.id, revision })
+}
+
+function lock(context: TeamContext, round: TeamRound, file: string): void {
+  round._contractFile = file
+  const answer = round._contractFeedback && `（已采纳你的答复：${truncate(round._contractFeedback, 200)}）`
+  pmSays(context, round, 'ack', `✅ 契约已锁定，其余业务Agent 开始按契约执行。${answer}`, { zeroToken: true })
 }
 
 /** The member's first assignment, or a new one before all others where the plan has none for it. */
@@ -111,7 +119,6 @@ async function runContractMember(
   context: TeamContext,
   round: TeamRound,
   assignment: TeamAssignment,
-  feedback: string,
   policy: TeamPolicy,
 ): Promise<void> {
   const member = memberOf(teamOf(context, round), assignment.memberId)
@@ -119,8 +126,8 @@ async function runContractMember(
     Object.assign(assignment, { status: 'running', startedAt: Date.now() })
     showState(context, round)
     await memberAck(context, round, member, assignment)
-    if (feedback) {
-      assignment._correctionPrefix = contractRevisionLine(feedback)
+    if (round._contractFeedback) {
+      assignment._correctionPrefix = contractRevisionLine(round._contractFeedback)
       keepForRedo(assignment)
     }
     const end = await runWithRedos(context, round, member, assignment, policy)

@@ -75,18 +75,27 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   if (kind.type === 'question') {
     const answer = kind.answer || '（已按上一轮任务情况回复）'
     pmSays(context, round, 'inspect', `答：${answer}`, { generated: 'model', adjust: true })
-  } else if (kind.type === 'memory') await confirmMemory(context, round, kind.memoryRule || said)
-  // What the user has said since the question is still to be done.
-  if (kind.type === 'modify' || round.userText !== said) {
-    const { finalFile } = previous
-    // Its disk may have fallen silent since the round began.
-    if (finalFile && !(await isThere(finalFile))) throw missingDeliverable(finalFile)
-    if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
-    round._modifyNote = kind.instruction || round.userText
-    return false
   }
-  round.status = 'done'
-  return true
+  if (kind.type === 'memory') await confirmMemory(context, round, kind.memoryRule || said)
+  // What the user has said since the question is still to be done.
+  if (kind.type !== 'modify' && round.userText === said) {
+    round.status = 'done'
+    return true
+  }
+  await goOnWith(context, round, previous, kind)
+  return false
+}
+
+async function goOnWith(
+  context: TeamContext,
+  round: TeamRound,
+  { finalFile }: TeamHistoryEntry,
+  kind: FollowUpClass,
+): Promise<void> {
+  // Its disk may have fallen silent since the round began.
+  if (finalFile && !(await isThere(finalFile))) throw missingDeliverable(finalFile)
+  if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
+  round._modifyNote = kind.instruction || round.userText
 }
 
 const goingOnText = (path: string, { isUnclear }: FollowUpClass): string =>

@@ -73,15 +73,18 @@ test('a member that has sent letters knows of them after a kill, and in the next
   expect(team.askedOf('甲')[2]!.text).toMatch(/严禁重复执行[\s\S]*"to":"\/zhang"/)
 })
 
-test('an interrupted round whose folder was renamed asks for it, and goes on there', async () => {
+/** 甲 has ended, and 乙 was at work. */
+async function interruptedTeam() {
   const team = await teamAtWork({
     plan: planOf('甲 乙<甲'),
     乙: ({ turn }) => (turn === 0 ? STALLS : saves('乙.md', '乙写的正文')),
   })
-  await team.say(GOAL)
-  await team.hasAsked('乙')
-  await team.restart()
-  const folder = dirname(team.askedOf('乙')[0]!.folder)
+  await team.interruptAt('乙', GOAL)
+  return { ...team, folder: dirname(team.askedOf('乙')[0]!.folder) }
+}
+
+test('an interrupted round whose folder was renamed asks for it, and goes on there', async () => {
+  const { folder, ...team } = await interruptedTeam()
   const now = join(dirname(folder), '归档')
   renameSync(folder, now)
   await expect(team.say('继续')).rejects.toMatchObject({
@@ -127,14 +130,7 @@ test('a round that an earlier version has begun, with all files in one folder, g
 })
 
 test('what is gone is done again when the user begins anew', async () => {
-  const team = await teamAtWork({
-    plan: planOf('甲 乙<甲'),
-    乙: ({ turn }) => (turn === 0 ? STALLS : saves('乙.md', '乙写的正文')),
-  })
-  await team.say(GOAL)
-  await team.hasAsked('乙')
-  await team.restart()
-  const folder = dirname(team.askedOf('乙')[0]!.folder)
+  const { folder, ...team } = await interruptedTeam()
   renameSync(folder, `${folder} 旧`)
   await team.say('继续', { beginsAnew: true })
   expect(await team.ended()).toMatchObject({ status: 'done' })

@@ -6,7 +6,7 @@ import { missingWorkLine } from '../prompts/member'
 import { memberName, memberOf, memberTimeoutMs, type TaskEnd, type TeamAssignment, type TeamRound } from '../round'
 import { memberSays, pmTells, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
-import { reportFailure, runMemberTask } from './member-task'
+import { type MemberEnd, reportFailure, runMemberTask } from './member-task'
 import { memberAck } from './understanding'
 
 /** Leaves the outcome in the assignment. Never fails. */
@@ -56,26 +56,32 @@ export async function runWithRedos(
 ): Promise<TaskEnd> {
   for (;;) {
     const end = await runMemberTask(context, round, member, assignment, policy)
-    if (!assignment.pendingCorrection || round.stopped || assignment.aborted || end.status === 'timeout') {
-      assignment.pendingCorrection = ''
-      if (end.status !== 'done' || round.stopped || assignment.contract || assignment.aborted) return end
-      const { missing } = end
-      if (!missing) return end
-      // What it has made counts, and the rest is told at the end.
-      if (assignment._isAskedAgain && assignment.artifacts.length > 0) return end
-      if (assignment._isAskedAgain) {
-        assignment.status = 'failed'
-        reportFailure(context, round, assignment, `要求补交后仍没有交出：${missing}`)
-        return { status: 'failed', error: '' }
-      }
-      assignment._isAskedAgain = true
-      assignment._correctionPrefix = missingWorkLine(missing)
-      const text = `@${memberName(teamOf(context, round), member.id)} 没有找到你的成果：${missing}。请现在真正写成文件并保存。`
-      pmTells(context, round, member.id, 'revise', text, { assignmentId: assignment.id })
-      continue
+    const isOver = round.stopped || assignment.aborted || end.status === 'timeout'
+    if (assignment.pendingCorrection && !isOver) {
+      if (beginRedo(context, round, assignment, policy)) continue
+      return end
     }
-    if (!beginRedo(context, round, assignment, policy)) return end
+    assignment.pendingCorrection = ''
+    if (isOver || !end.missing) return end
+    if (assignment._isAskedAgain) return endWithout(context, round, assignment, end)
+    askAgain(context, round, assignment, end.missing)
   }
+}
+
+function askAgain(context: TeamContext, round: TeamRound, assignment: TeamAssignment, missing: string): void {
+  const { id, memberId } = assignment
+  assignment._isAskedAgain = true
+  assignment._correctionPrefix = missingWorkLine(missing)
+  const text = `@${memberName(teamOf(context, round), memberId)} 没有找到你的成果：${missing}。请现在真正写成文件并保存。`
+  pmTells(context, round, memberId, 'revise', text, { assignmentId: id })
+}
+
+/** What it has made counts, and the rest is told at the end. Who has made nothing has failed. */
+function endWithout(context: TeamContext, round: TeamRound, assignment: TeamAssignment, end: MemberEnd): TaskEnd {
+  if (assignment.artifacts.length > 0) return end
+  assignment.status = 'failed'
+  reportFailure(context, round, assignment, `要求补交后仍没有交出：${end.missing}`)
+  return { status: 'failed', error: '' }
 }
 
 /** Answers whether the assignment may be done again, with the correction that waits for it. */

@@ -29,7 +29,7 @@ import { predecessorsOf } from './scheduler'
 
 const NAMED_FILES = 8
 
-interface MemberEnd extends TaskEnd {
+export interface MemberEnd extends TaskEnd {
   /** What it has called done and not delivered. */
   missing: string
 }

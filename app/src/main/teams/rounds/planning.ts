@@ -7,7 +7,7 @@ import { ableTeam } from '../able-members'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { planRequest, planRetryRequest } from '../prompts/planning'
-import type { TeamPlan, TeamRound } from '../round'
+import type { Decision, TeamPlan, TeamRound } from '../round'
 import { pmSays, setStatus } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
@@ -36,21 +36,24 @@ export async function agreeOnPlan(
     pmSays(context, round, 'plan', plan.report, { generated: 'model', awaiting })
     if (!awaiting) break
 
-    const { accept, feedback, cancel } = await awaitPlanConfirm(context, round, 'plan', plan.report)
-    round.stopped ||= cancel
+    const decision = await awaitPlanConfirm(context, round, 'plan', plan.report)
+    round.stopped ||= decision.cancel
     if (round.stopped) break
-    round._openQuestions = []
-    if (accept && feedback) round.userText += `\n【用户确认时的补充答复】${feedback}`
-    if (!accept) {
-      round.userText += `\n【用户补充调整】${feedback || '请重新规划'}`
-      // Or a resume would run what the user has refused.
-      round._plan = null
-    }
+    takeDecision(round, decision)
     saveRound(context, round)
-    if (accept) break
+    if (decision.accept) break
     pmSays(context, round, 'progress', '已收到你的调整意见，我重新制定执行计划…')
   }
   return round.stopped ? null : round._plan
+}
+
+function takeDecision(round: TeamRound, { accept, feedback }: Decision): void {
+  round._openQuestions = []
+  if (accept && feedback) round.userText += `\n【用户确认时的补充答复】${feedback}`
+  if (accept) return
+  round.userText += `\n【用户补充调整】${feedback || '请重新规划'}`
+  // Or a resume would run what the user has refused.
+  round._plan = null
 }
 
 /** Questions that were asked before have had their answer, which is in the goal. */

@@ -72,8 +72,7 @@ test('what comes first is confirmed first, and reaches every later member', asyn
 test('an adjustment redoes the contract, and one rejection too many stops the round', async () => {
   const 甲 = (asked: Asked) => (asked.turn === 0 ? STALLS : CONTRACT.甲(asked))
   const team = await teamAtWork({ ...CONTRACT, 甲, adjust: json({ action: 'adjust' }) }, { maxRevisions: 1 })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
+  await team.sayUntil('甲', GOAL)
   await team.say('再细一点')
   await team.decide(false)
   await team.decide(false)
@@ -161,9 +160,7 @@ test('after a quit, what was done stays done; a plan that was sent back is not r
 
 test('an interrupted round is kept while a model that it still needs waits for the backend', async () => {
   const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 乙: ({ turn }) => (turn ? ['乙写的正文'] : STALLS) })
-  await team.say(GOAL)
-  await team.hasAsked('乙')
-  await team.restart()
+  await team.interruptAt('乙', GOAL)
   const { agents, models } = team.services()
   const direct = models.list().configs[0]!
   await models.save({ name: '后台', provider: 'routed', model: 'r', apiKey: 'sk-routed', baseURL: team.baseURL })
@@ -180,8 +177,7 @@ test('an interrupted round is kept while a model that it still needs waits for t
 
 test('a round that was stopped just before the quit has its row', async () => {
   const team = await teamAtWork({ 甲: STALLS })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
+  await team.sayUntil('甲', GOAL)
   team.services().teams.stopRound(team.id)
   await team.restart()
   expect(team.get()).toMatchObject({ round: null, history: [{ status: 'stopped' }] })
@@ -189,8 +185,7 @@ test('a round that was stopped just before the quit has its row', async () => {
 
 test('a kill right after a stop leaves the round its one row, and its folder nothing of the merge', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
+  await team.sayUntil('甲', GOAL)
   const folder = dirname(team.askedOf('甲')[0]!.folder)
   for (const name of ['_dsh_merge_docx.py', '说明.docx.77.1790000000000.tmp', '甲.tmp'])
     writeFileSync(join(folder, name), '')
@@ -246,9 +241,7 @@ test('who can’t work is named and gets no work; without its project manager a 
 
 test('an interrupted round is given up for a new start, and a deleted team’s round writes nothing', async () => {
   const team = await teamAtWork({ 甲: STALLS })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
-  await team.restart()
+  await team.interruptAt('甲', GOAL)
   await team.say('重新写')
   expect(team.get().history).toMatchObject([{ status: 'stopped', userText: GOAL }])
   await team.hasAsked('甲', 2)
@@ -324,8 +317,7 @@ test('an agent that works in another team is named, in the later team only', asy
 
 test('a change of scope ends the running round in its own', async () => {
   const team = await teamAtWork({ 甲: STALLS })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
+  await team.sayUntil('甲', GOAL)
   const { teams } = team.services()
   const scope = vi.spyOn(teams.context.deps, 'getScope').mockReturnValue('somebody')
   expect(teams.list()).toEqual([])

@@ -9,9 +9,7 @@ const GOAL = '编制投标文件，分三章'
 
 test('after a restart, a question about the progress gives nothing up, and "新建" begins the old goal anew', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写下的正文'] : STALLS) })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
-  await team.restart()
+  await team.interruptAt('甲', GOAL)
   await team.say('请汇报当前各主业务Agent的进展。')
   expect(team.chat()).toMatch(/因中断未完成：\n· 甲：pending/)
   expect(team.get().round?.status).toBe('interrupted')
@@ -29,9 +27,7 @@ test('after a restart, a question about the progress gives nothing up, and "新�
 
 test('in doubt the user is asked before a round is given up, and what was said goes along', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写下的正文'] : STALLS) })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
-  await team.restart()
+  await team.interruptAt('甲', GOAL)
   await team.say('封面换成蓝色')
   expect(team.chat()).toContain('这条要求是接着做它吗？')
   await team.say('附件二作废')
@@ -88,8 +84,7 @@ test('a correction reaches members that work, wait or have finished, and the mer
       return saves('乙.md', '乙写的正文')
     },
   })
-  await team.say(GOAL)
-  await team.hasAsked('乙')
+  await team.sayUntil('乙', GOAL)
   await team.say('甲和丙的金额改用万元')
   await expect.poll(team.chat).toContain('过程调整：已收到')
   release()
@@ -108,8 +103,7 @@ test('a question that no list knows is answered by the manager, and joins no goa
     甲: () => isReleased.then(() => ['写下的正文']),
     adjust: json({ action: 'question', summary: '甲写到第三节' }),
   })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
+  await team.sayUntil('甲', GOAL)
   await team.say('甲那边还顺利吗')
   await expect.poll(team.chat).toContain('过程调整：甲写到第三节')
   release()
@@ -129,8 +123,7 @@ test.each([false, true])(
         return json({ mergedDoc: '正文', verdict: 'delivered' })
       },
     })
-    await team.say(GOAL)
-    await team.hasAsked('merge')
+    await team.sayUntil('merge', GOAL)
     await team.say('封面改成蓝色')
     expect(team.chat()).toContain('完成后我马上按这条要求继续修改')
     if (isStopped) team.services().teams.stopRound(team.id)
@@ -143,8 +136,7 @@ test.each([false, true])(
 
 test.each(['继续润色并重新排版', '继续'])('after a stop, "%s" goes on from what is there', async words => {
   const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 乙: STALLS })
-  await team.say(GOAL)
-  await team.hasAsked('乙')
+  await team.sayUntil('乙', GOAL)
   await team.say('停止')
   await team.ended()
   team.answers.乙 = ['写下的正文']
@@ -258,9 +250,7 @@ test('what waits for the user stays in its project, whichever is open', async ()
 
 test('an interrupted round takes no request of another project', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
-  await team.say('写起诉状')
-  await team.hasAsked('甲')
-  await team.restart()
+  await team.interruptAt('甲', '写起诉状')
   const { projects } = team.services()
   projects.create({ baseDir: team.folder, name: '另一位客户' })
   await team.say('补充答辩意见')
@@ -308,10 +298,8 @@ test('a correction that is still being judged when the last member ends holds th
       return json({ action: 'adjust', targetMemberIds: ['甲'], correction: '改用表格' })
     },
   })
-  await team.say(GOAL)
-  await team.hasAsked('甲')
-  await team.say('甲改用表格')
-  await team.hasAsked('adjust')
+  await team.sayUntil('甲', GOAL)
+  await team.sayUntil('adjust', '甲改用表格')
   release()
   await expect.poll(team.chat).toContain('成果汇报：写下的正文')
   judge()

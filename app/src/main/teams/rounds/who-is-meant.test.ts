@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { freePort } from '../../../../test/support/free-port'
 import { management, splitOver } from '../../../../test/support/management'
 import type { Reply } from '../../../../test/support/model-server'
-import { json, planOf, STALLS, saves } from '../../../../test/support/team-models'
+import { type Answer, json, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { FEISHU, WECOM, wecomBody, wecomEncrypted, wecomQuery } from '../../../../test/support/teams'
 import { MANAGER_CHAT } from '../../../shared/teams'
@@ -44,6 +44,16 @@ From now on use metric units`,
 const KINDS = Object.entries(SENTENCES).flatMap(([kind, said]) => said.split('\n').map(text => ({ text, kind })))
 const kindOf = (said = '') => KINDS.find(({ text }) => text === said)?.kind
 
+const CONTRACT_TEAM: Record<string, Answer> = {
+  plan: planOf('甲'),
+  甲: saves('施工合同.md', CONTRACT),
+  merge: json({ mergedDoc: CONTRACT, verdict: 'delivered' }),
+  classify: ({ text }) =>
+    json({ type: kindOf(/【用户本轮要求】(.+)/.exec(text)?.[1]), answer: '见合同', instruction: '照办' }),
+}
+/** Whether the plans that a message leads to are about the last deliverable. */
+const PLANS: Record<string, boolean[]> = { modify: [true], new: [false] }
+
 /** Real callbacks of both services, each from somebody of that name. */
 async function phones(context: Parameters<typeof takeFromPhone>[0], targetType: string, targetId: string) {
   const port = await freePort()
@@ -81,13 +91,7 @@ async function phones(context: Parameters<typeof takeFromPhone>[0], targetType: 
 }
 
 test('no words decide whether a team goes on with its last deliverable, but its manager, who has seen that', async () => {
-  const team = await teamAtWork({
-    plan: planOf('甲'),
-    甲: saves('施工合同.md', CONTRACT),
-    merge: json({ mergedDoc: CONTRACT, verdict: 'delivered' }),
-    classify: ({ text }) =>
-      json({ type: kindOf(/【用户本轮要求】(.+)/.exec(text)?.[1]), answer: '见合同', instruction: '照办' }),
-  })
+  const team = await teamAtWork(CONTRACT_TEAM)
   const { finalFile } = await team.run('编制施工合同，要 Word')
   const { teams } = team.services()
   teams.setPolicy(team.id, { autoConfirmPlan: false })
@@ -108,19 +112,16 @@ test('no words decide whether a team goes on with its last deliverable, but its 
       `${finalFile}\n【上一轮成果的各级标题】施工合同；第三条 工期；附件一 报价表；附件二 图纸`,
     )
     const planned = team.askedOf('plan').slice(plans)
-    const goesOn = { modify: [true], new: [false] }[kind] ?? []
     expect(
       planned.map(({ text: request }) => request.includes(finalFile!)),
       text,
-    ).toEqual(goesOn)
+    ).toEqual(PLANS[kind] ?? [])
   }
 })
 
 test('none of these gives interrupted work up', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
-  await team.say('编制施工合同')
-  await team.hasAsked('甲')
-  await team.restart()
+  await team.interruptAt('甲', '编制施工合同')
   for (const { text } of KINDS) {
     await team.say(text)
     expect([team.get().round?.status, team.get().history], text).toEqual(['interrupted', []])
@@ -129,11 +130,7 @@ test('none of these gives interrupted work up', async () => {
 
 test('a management group’s manager sees what each team has delivered, and says which of them go on with it', async () => {
   const team = await teamAtWork({
-    plan: planOf('甲'),
-    甲: saves('施工合同.md', CONTRACT),
-    merge: json({ mergedDoc: CONTRACT, verdict: 'delivered' }),
-    classify: ({ text }) =>
-      json({ type: kindOf(/【用户本轮要求】(.+)/.exec(text)?.[1]), answer: '见合同', instruction: '照办' }),
+    ...CONTRACT_TEAM,
     manager: ({ text }) => {
       const goal = /【用户任务\/总目标】(.+)/.exec(text)?.[1] ?? ''
       const basis = kindOf(goal) === 'new' ? 'new' : 'last'
@@ -164,11 +161,10 @@ test('a management group’s manager sees what each team has delivered, and says
       /最近成果：「.+\.md」（任务：写一份二号工地的周报；标题：施工合同、第三条 工期、附件一 报价表/,
     )
     const planned = team.askedOf('plan').slice(plans)
-    const goesOn = { modify: [true], new: [false] }[kind] ?? []
     expect(
       planned.map(({ text: asked }) => asked.includes(finalFile!)),
       text,
-    ).toEqual(goesOn)
+    ).toEqual(PLANS[kind] ?? [])
   }
 })
 
