@@ -2,8 +2,8 @@
  * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. One that it has
  * started is started again when it dies or hangs for minutes. Failures are told in the status, never thrown.
  *
- * `launch.ts` finds its command, `probe.ts` tells who holds its port, and `secret.ts` tells our own from a stranger's.
- * Everybody speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
+ * `launch.ts` finds its command and starts it, `probe.ts` tells who holds its port, and `secret.ts` tells our own from a
+ * stranger's. Everybody speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
  *
  * Our own backend only keeps connections, which the application asks for and calls itself (`ownConnection`). Sessions and
  * events are those of outside backends.
@@ -12,15 +12,13 @@
  * waits for the end of a turn reads the session's history each time the socket opens (`subscribeMux` says when).
  */
 import type { ChildProcess } from 'node:child_process'
-import { homedir } from 'node:os'
 import { type BackendStatus, DEFAULT_BACKEND_PORT } from '../../../shared/connections/backend'
 import type { Settings } from '../../../shared/settings'
 import type { Log } from '../../../system/common'
 import { builtFile } from '../../../system/folders'
 import { endProcess } from '../../../system/process-trees'
-import { startProcess } from '../../../system/processes'
-import { ensureDir, errorText, sleep } from '../../../system/util'
-import { type Launch, resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
+import { errorText, sleep } from '../../../system/util'
+import { type Launch, resolveLaunch, startBackend, thisMachine, USUAL_COMMAND } from './launch'
 import { type Health, healthOf, isFree, isReserved, speaksAsBackend } from './probe'
 import { type Admission, admissionTo } from './secret'
 
@@ -81,7 +79,7 @@ export class BackendManager {
       throw new Error('平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。')
     }
     throw new Error(
-      this._child ? '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。' : this._portTaken(),
+      this._child ? '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。' : portTaken(this._port),
     )
   }
 
@@ -165,7 +163,7 @@ export class BackendManager {
   /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
   private async _settleForOther(): Promise<BackendStatus | undefined> {
     if (await this._answers()) return this._becomeRunning()
-    if (!(await isFree(this._port))) return this._become('error', this._portTaken())
+    if (!(await isFree(this._port))) return this._become('error', portTaken(this._port))
     const reserved = `端口 ${this._port} 被系统保留，平台后台无法使用。请在系统设置中更换后台端口。`
     return (await isReserved(this._port)) ? this._become('error', reserved) : undefined
   }
@@ -182,46 +180,34 @@ export class BackendManager {
       const command = this._settings().dshCommand || USUAL_COMMAND
       return this._become('error', `无法启动 平台后台（${command}）：${errorText(error)}`)
     }
+    if (await this._comesUp(child)) return this._becomeRunning()
+    if (this._stopping !== undefined) return this.statusInfo()
+    // A child that has ended may have lost the port to a program that was quicker.
+    const other = this._child === child ? undefined : await this._settleForOther()
+    return other ?? this._become('error', notUp(this._spawnError))
+  }
+
+  private _spawn(): ChildProcess {
+    const launch = this._launch()
+    const home = this._settings().dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
+    const child = startBackend(launch, { port: this._port, home, userDataDir: this._deps.userDataDir })
+    if (child.pid) this._log(`started (${launch.kind}) pid=${child.pid} port=${this._port} command=${launch.command}`)
     this._child = child
     child.once('exit', code => {
       this._onExit(child, code)
       this._deps.onEnd?.()
     })
     child.on('error', error => this._onError(child, error))
+    return child
+  }
 
+  private async _comesUp(child: ChildProcess): Promise<boolean> {
     const deadline = performance.now() + this._timing.startMs
     while (this._child === child && performance.now() < deadline) {
       await sleep(this._timing.pollMs)
-      if ((await this._answers()) && this._child === child) return this._becomeRunning()
+      if ((await this._answers()) && this._child === child) return true
     }
-    if (this._stopping !== undefined) return this.statusInfo()
-    // A child that has ended may have lost the port to a program that was quicker.
-    const other = this._child === child ? undefined : await this._settleForOther()
-    if (other) return other
-    return this._become(
-      'error',
-      this._spawnError
-        ? `平台后台启动失败：${this._spawnError}（请确认已部署平台后台与 Node.js）`
-        : '平台后台启动超时（60s）。若为首次运行，后台可能在初始化依赖，请稍候重试；也可先在命令行手动执行 dsh web --port <端口> 验证后台可用后，再打开本软件。',
-    )
-  }
-
-  private _spawn(): ChildProcess {
-    const { userDataDir } = this._deps
-    const home = this._settings().dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
-    const launch = this._launch()
-    const child = startProcess(launch.command, [...launch.args, 'web', '--port', String(this._port)], {
-      cwd: userDataDir ? ensureDir(userDataDir) : homedir(),
-      env: {
-        ...process.env,
-        ...(home && { DSH_HOME: home }),
-        ...(userDataDir && { QUOR_VANE_USER_DATA: userDataDir }),
-        OLTRANE_PID: String(process.pid),
-      },
-      detached: true,
-    })
-    if (child.pid) this._log(`started (${launch.kind}) pid=${child.pid} port=${this._port} command=${launch.command}`)
-    return child
+    return false
   }
 
   private _onExit(child: ChildProcess, code: number | null): void {
@@ -298,13 +284,6 @@ export class BackendManager {
     return resolveLaunch(this._settings().dshCommand || USUAL_COMMAND, thisMachine(builtFile('backend/index.js')))
   }
 
-  private _portTaken(): string {
-    if (!Number.isInteger(this._port) || this._port < 1 || this._port > 65_535) {
-      return `后台端口 ${this._port} 无效。请在系统设置中填写 1 到 65535 之间的端口。`
-    }
-    return `端口 ${this._port} 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。`
-  }
-
   private _becomeRunning(): BackendStatus {
     clearInterval(this._watch)
     this._missedLooks = 0
@@ -318,20 +297,21 @@ export class BackendManager {
     return this._become('running')
   }
 
-  /** One that was given up is used again when it answers. */
   private async _look(): Promise<void> {
     const isWatched = () => this.status === 'running' || this._missedLooks > 0
     if (!isWatched()) return
     const answers = await this._answers()
     const isGone = !answers && (await isFree(this._port))
     if (!isWatched() || this._starting || this._stopping) return
-    if (answers) {
-      this._missedLooks = 0
-      if (this.status !== 'running') this._become('running')
-      return
-    }
+    if (!answers) return this._miss(isGone ? 'gone' : 'stalled')
+    this._missedLooks = 0
+    // One that was given up is used again when it answers.
+    if (this.status !== 'running') this._become('running')
+  }
+
+  private _miss(state: keyof typeof MISSED_LOOKS): void {
     this._missedLooks++
-    if (this.status !== 'running' || this._missedLooks < MISSED_LOOKS[isGone ? 'gone' : 'stalled']) return
+    if (this.status !== 'running' || this._missedLooks < MISSED_LOOKS[state]) return
     if (this._child) void this._startAgain('后台连接中断')
     else this._become('error', '后台连接中断')
   }
@@ -361,3 +341,15 @@ export class BackendManager {
     log(`[backend] ${message}`)
   }
 }
+
+function portTaken(port: number): string {
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) {
+    return `后台端口 ${port} 无效。请在系统设置中填写 1 到 65535 之间的端口。`
+  }
+  return `端口 ${port} 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。`
+}
+
+const notUp = (spawnError: string): string =>
+  spawnError
+    ? `平台后台启动失败：${spawnError}（请确认已部署平台后台与 Node.js）`
+    : '平台后台启动超时（60s）。若为首次运行，后台可能在初始化依赖，请稍候重试；也可先在命令行手动执行 dsh web --port <端口> 验证后台可用后，再打开本软件。'

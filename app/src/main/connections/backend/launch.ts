@@ -3,9 +3,12 @@
  * program to run; that program is run without the script where it can be found. Where the usual command is missing,
  * the backend that comes with the platform takes its place.
  */
+import type { ChildProcess } from 'node:child_process'
 import { readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import nodePath, { type PlatformPath } from 'node:path'
+import { startProcess } from '../../../system/processes'
+import { ensureDir } from '../../../system/util'
 
 export const USUAL_COMMAND = 'dsh'
 
@@ -52,6 +55,24 @@ export function resolveLaunch(command: string, machine: Machine): Launch {
   if (command === USUAL_COMMAND && !isOnSearchPath(command, machine)) return machine.builtIn
   return { kind: machine.isWindows ? 'shell' : 'plain', command, args: [] }
 }
+
+interface Wanted {
+  port: number
+  home: string | undefined
+  userDataDir: string | undefined
+}
+
+export const startBackend = ({ command, args }: Launch, { port, home, userDataDir }: Wanted): ChildProcess =>
+  startProcess(command, [...args, 'web', '--port', String(port)], {
+    cwd: userDataDir ? ensureDir(userDataDir) : homedir(),
+    env: {
+      ...process.env,
+      ...(home && { DSH_HOME: home }),
+      ...(userDataDir && { QUOR_VANE_USER_DATA: userDataDir }),
+      OLTRANE_PID: String(process.pid),
+    },
+    detached: true,
+  })
 
 function launcherCandidates(command: string, { path, env, home }: Machine): string[] {
   if (path.isAbsolute(command) && /\.(cmd|ps1)$/i.test(command)) return [command]

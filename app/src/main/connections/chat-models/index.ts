@@ -2,11 +2,11 @@
  * Chat-model connections, and which of them is active. A standalone one is called by the platform itself. The others are
  * written into the agent backend, whose own models join the list; it calls them or, where it is ours, keeps them for us.
  *
- * `harness.ts` and `credentials.ts` know the backend's side. Every direct call goes through `chat-request.ts`, which
- * waits for a busy provider (`busy.ts`) and leaves out what a model refuses (`refusals.ts`); `answer.ts` reads what comes
- * back. What a failed one means is read from the provider's words in `provider-words.ts`: `failure.ts` says whether to go
- * on, to wait or to ask again, and `hints.ts` and `error-messages.ts` tell the user. `connection-test.ts` makes a call for
- * the dialog.
+ * `typed-connection.ts` tells which connection a form means, and which key is its own. `harness.ts` and `credentials.ts`
+ * know the backend's side. Every direct call goes through `chat-request.ts`, which waits for a busy provider (`busy.ts`)
+ * and leaves out what a model refuses (`refusals.ts`); `answer.ts` reads what comes back. What a failed one means is read
+ * from the provider's words in `provider-words.ts`: `failure.ts` says whether to go on, to wait or to ask again, and
+ * `hints.ts` and `error-messages.ts` tell the user. `connection-test.ts` makes a call for the dialog.
  *
  * The backend is told only what it hasn't heard yet, one thing at a time: whatever is told there may become its default
  * model, which must not be taken for a choice of the user's.
@@ -16,13 +16,12 @@
  */
 
 import { isDeepStrictEqual } from 'node:util'
-import { withoutEndSlash } from '../../../shared/addresses'
 import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/connections/chat-models'
-import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../../shared/connections/providers'
+import { MASKED_KEY } from '../../../shared/connections/providers'
 import type { Common } from '../../../system/common'
 import { freeName } from '../../../system/free-names'
 import { type ScopedRecord, sharedRecord } from '../../../system/scoped-record'
-import { errorText, put, trimmed, uuid } from '../../../system/util'
+import { errorText, put, uuid } from '../../../system/util'
 import { type BackendClient, DshError } from '../backend/dsh-client'
 import { testDirectly, testDiscovery, testRoutable } from './connection-test'
 import { applyRequests, DEEPSEEK_PROVIDER } from './credentials'
@@ -37,7 +36,14 @@ import {
   withKeyMarks,
   withOffered,
 } from './harness'
-import { hostOf } from './hints'
+import {
+  type Connection,
+  connectionOf,
+  contextWindowOf,
+  isSameAccount,
+  isSameEndpoint,
+  keyFor,
+} from './typed-connection'
 
 interface ModelsRecord extends ModelList {
   /** The backend's default model at the last sync. Only a new one takes the place of the active connection. */
@@ -52,8 +58,6 @@ interface Dependencies extends Common {
   dsh: BackendClient
   getEdition(): string
 }
-
-type Connection = Required<Omit<ModelInput, 'id' | 'contextWindow'>>
 
 export class ModelsService {
   private readonly _stored: ScopedRecord<ModelsRecord>
@@ -89,31 +93,12 @@ export class ModelsService {
 
   async save(input: ModelInput): Promise<ModelList> {
     const connection = connectionOf(input)
-    const { name, provider, model, standalone } = connection
-    if (!name || !provider || !model) throw new Error('供应商、模型名称、配置名称不能为空')
-    if (this._isClient() && !standalone) {
-      throw new Error(
-        '当前为客户版软件：仅支持「独立直连」大模型（接口地址与密钥直接保存在本机，由软件直连调用），不支持「后台同步」。',
-      )
-    }
+    this._refuseUnusable(connection)
     const stored = input.id ? this._find(input.id) : this._record.configs.find(isSameAccount(connection))
-    const id = input.id || stored?.id || uuid()
-    const isTaken = (other: string) =>
-      this._record.configs.some(config => config.name === other && isModel(connection)(config))
+    const saved = this._savedAs(input, connection, stored)
+    const { id, standalone } = saved
     const { activeId } = this._record
     const isActive = activeId === null || activeId === id
-    const saved: ModelConfig & Required<Omit<ModelConfig, 'unsent'>> = {
-      id,
-      ...connection,
-      // Two accounts of one model are told apart by their names alone.
-      name: stored || !standalone ? name : freeName(name, isTaken, ' '),
-      apiKey: keyFor(connection, stored),
-      contextWindow: contextWindowOf(input, stored),
-      // Made standalone, a connection of the backend's becomes the user's own.
-      fromHarness: !standalone && Boolean(stored?.fromHarness),
-      keyConfigured: Boolean(stored?.keyConfigured),
-      updatedAt: Date.now(),
-    }
     if (isActive && !standalone) await this._inTurn(() => this._write(saved))
     else saved.unsent = !standalone && !isDeepStrictEqual(applyRequests(saved), toldOf(stored))
     // The user may have chosen another one while the backend answered.
@@ -223,6 +208,37 @@ export class ModelsService {
     }
   }
 
+  private _refuseUnusable({ name, provider, model, standalone }: Connection): void {
+    if (!name || !provider || !model) throw new Error('供应商、模型名称、配置名称不能为空')
+    if (this._isClient() && !standalone) {
+      throw new Error(
+        '当前为客户版软件：仅支持「独立直连」大模型（接口地址与密钥直接保存在本机，由软件直连调用），不支持「后台同步」。',
+      )
+    }
+  }
+
+  private _savedAs(
+    input: ModelInput,
+    connection: Connection,
+    stored: ModelConfig | undefined,
+  ): ModelConfig & Required<Omit<ModelConfig, 'unsent'>> {
+    const { name, standalone } = connection
+    const isTaken = (other: string) =>
+      this._record.configs.some(config => config.name === other && isModel(connection)(config))
+    return {
+      id: input.id || stored?.id || uuid(),
+      ...connection,
+      // Two accounts of one model are told apart by their names alone.
+      name: stored || !standalone ? name : freeName(name, isTaken, ' '),
+      apiKey: keyFor(connection, stored),
+      contextWindow: contextWindowOf(input, stored),
+      // Made standalone, a connection of the backend's becomes the user's own.
+      fromHarness: !standalone && Boolean(stored?.fromHarness),
+      keyConfigured: Boolean(stored?.keyConfigured),
+      updatedAt: Date.now(),
+    }
+  }
+
   private _isClient(): boolean {
     return this._deps.getEdition() === 'client'
   }
@@ -290,49 +306,6 @@ export class ModelsService {
   private get _record(): ModelsRecord {
     return this._stored.value
   }
-}
-
-function connectionOf({ name, provider, model, apiKey, baseURL, api, standalone }: ModelInput): Connection {
-  const key = trimmed(apiKey)
-  return {
-    name: trimmed(name),
-    provider: trimmed(provider),
-    model: trimmed(model),
-    apiKey: key === MASKED_KEY ? '' : key,
-    baseURL: trimmed(baseURL),
-    api: trimmed(api),
-    standalone: standalone === true,
-  }
-}
-
-const plainAddress = (address: string): string => {
-  const url = URL.parse(address.trim())
-  return withoutEndSlash(url ? url.origin + url.pathname : address.trim())
-}
-
-const isSameEndpoint = (connection: Connection) => (config: ModelConfig) =>
-  isModel(connection)(config) &&
-  Boolean(config.standalone) === connection.standalone &&
-  (!connection.standalone || plainAddress(config.baseURL) === plainAddress(connection.baseURL))
-
-/** Whether a new input means this connection. Another address or key is another account; the backend knows one only. */
-const isSameAccount = (connection: Connection) => (config: ModelConfig) =>
-  isSameEndpoint(connection)(config) &&
-  (!connection.standalone || !connection.apiKey || !config.apiKey || config.apiKey === connection.apiKey)
-
-/** The typed key, or the stored one as long as it still goes to the provider that it was given for. */
-function keyFor({ apiKey, baseURL, provider, standalone }: Connection, stored: ModelConfig | undefined): string {
-  if (apiKey || !stored?.apiKey) return apiKey
-  // Without an address, or for another provider, the backend goes on with what it has.
-  if (!standalone && (!baseURL !== !stored.baseURL || provider !== stored.provider)) return ''
-  if (hostOf(baseURL) !== hostOf(stored.baseURL)) throw new Error('接口地址换了主机，请重新填写 API 密钥')
-  return stored.apiKey
-}
-
-function contextWindowOf({ contextWindow }: ModelInput, stored: ModelConfig | undefined): number {
-  if (contextWindow === undefined) return stored?.contextWindow || 0
-  const tokens = Math.round(Number(contextWindow))
-  return tokens > 0 ? Math.min(tokens, MAX_CONTEXT_WINDOW) : 0
 }
 
 /** What the backend was told of a connection as it is stored; nothing when it wasn't. */

@@ -120,6 +120,10 @@ export function textAt(answer: unknown, ...paths: (string | undefined)[]): strin
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }
 
+/** What a vendor says about its answer, wherever it puts that. */
+export const saidIn = (answer: unknown, errorPath?: string): string =>
+  textAt(answer, errorPath, 'error.message', 'error.code', 'message', 'msg', 'issues.0.message', 'error')
+
 /** The values are ready pieces of JSON, and what they hold is never looked at again. */
 export function renderTokens(template: string, values: Record<string, string>): string {
   const ready = new Map(Object.entries(values))

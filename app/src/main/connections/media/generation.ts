@@ -1,5 +1,6 @@
 /** Submits a generation. Most vendors answer with a task, which `task-state.ts` asks after. */
 import {
+  type AdapterTemplate,
   MAY_BE_PAID,
   type VideoModelConfig,
   type VideoSubmitInput,
@@ -16,6 +17,7 @@ import {
   renderTokens,
   resolveTpl,
   resolveUrl,
+  saidIn,
   textAt,
   WHERE_TO_MEND,
 } from './adapter'
@@ -93,8 +95,7 @@ async function submitArkPicture(
   if (answer.status === 200 && imageUrl) {
     return { sync: true, status: 'succeeded', model, provider: 'ark', modelConfigId: config.id, imageUrl }
   }
-  const said = textAt(answer.json, 'error.message', 'data.0.error.message', pick(answer.json, 'error') ? 'message' : '')
-  throw submitError(config, answer, said || answer.text, '生图', wish)
+  throw submitError(config, answer, saidIn(answer.json, 'data.0.error.message') || answer.text, '生图', wish)
 }
 
 async function submitByTemplate(
@@ -124,25 +125,13 @@ function requestFor(config: VideoModelConfig, wish: Wish) {
 
 /** The task that the vendor has begun, or the result where it has answered with that. */
 function resultIn(answer: VendorAnswer, config: VideoModelConfig, wish: Wish, imageMode: boolean): VideoSubmitResult {
-  const { json } = answer
+  const { json, status, text } = answer
   const tpl = resolveTpl(config)
-  const videoUrl = textAt(json, tpl.videoUrlPath)
-  const imageUrl = textAt(json, tpl.imageUrlPath) || (videoUrl ? '' : textAt(json, 'data.0.url', 'data.0.b64_json'))
-  // What is paid for isn't given up over the name of a field.
-  const taskId = textAt(json, tpl.taskIdPath, ...(videoUrl || imageUrl ? [] : ['task_id', 'id']))
-  if (answer.status >= 400 || textAt(json, 'error.message', 'error.code') || !(taskId || videoUrl || imageUrl)) {
-    const said = textAt(
-      json,
-      tpl.errorPath,
-      'error.message',
-      'error.code',
-      'message',
-      'msg',
-      'issues.0.message',
-      'error',
-    )
-    const reason = said || answer.text
-    throw submitError(config, answer, reason || '响应里既没有任务 ID 也没有结果地址', '提交', wish)
+  const { taskId, videoUrl, imageUrl } = foundIn(json, tpl)
+  const isRefused = status >= 400 || textAt(json, 'error.message', 'error.code') !== ''
+  if (isRefused || !(taskId || videoUrl || imageUrl)) {
+    const said = saidIn(json, tpl.errorPath) || text || '响应里既没有任务 ID 也没有结果地址'
+    throw submitError(config, answer, said, '提交', wish)
   }
   const about = { model: config.model, provider: presetOfConfig(config).id, modelConfigId: config.id }
   // Some number their finished results too, and have no task of that number.
@@ -150,6 +139,14 @@ function resultIn(answer: VendorAnswer, config: VideoModelConfig, wish: Wish, im
   return taskId && !(isDone && (videoUrl || imageUrl))
     ? { sync: false, status: 'queued', taskId, ...about, imageMode }
     : { sync: true, status: 'succeeded', ...about, videoUrl, imageUrl }
+}
+
+function foundIn(json: unknown, { videoUrlPath, imageUrlPath, taskIdPath }: AdapterTemplate) {
+  const videoUrl = textAt(json, videoUrlPath)
+  const imageUrl = textAt(json, imageUrlPath) || (videoUrl ? '' : textAt(json, 'data.0.url', 'data.0.b64_json'))
+  // What is paid for isn't given up over the name of a field.
+  const taskId = textAt(json, taskIdPath, ...(videoUrl || imageUrl ? [] : ['task_id', 'id']))
+  return { videoUrl, imageUrl, taskId }
 }
 
 function documentOf(text: string): object {

@@ -4,6 +4,7 @@ import { isWebAddress } from '../../../shared/addresses'
 import type {
   AdapterTemplate,
   GenerationParams,
+  VendorPreset,
   VideoModelConfig,
   VideoModelInput,
 } from '../../../shared/connections/media'
@@ -45,18 +46,9 @@ export function toConfig(
   const provider = trimmed(input.provider) || 'ark'
   const preset = getPreset(provider)
   if (!preset) throw new Error(`未知的服务商：${provider}`)
-  const model = trimmed(input.model)
-  if (!model) {
-    const help = provider === 'ark' ? '如 doubao-seedance-1-0-pro-250528' : '在服务商文档里能查到，也可手填'
-    throw new Error(`请填写模型 ID（${help}）`)
-  }
-  const baseURL = trimmed(input.baseURL || preset.baseURL)
-  if (!baseURL) throw new Error('请填写接口地址（baseURL）')
-  if (!isWebAddress(baseURL)) throw new Error('接口地址要以 http:// 或 https:// 开头')
-  const tpl = structuredClone({ ...preset.tpl, ...cleanTpl(input.tpl) })
-  checkBodyTpl(tpl.body, '文生')
-  checkBodyTpl(tpl.bodyImage, '图生')
-
+  const model = modelIn(input, provider)
+  const baseURL = addressIn(input, preset)
+  const tpl = templateIn(input, preset)
   const keys = keysFor({ provider, baseURL, tpl }, input, previous)
   if (tpl.auth === 'kling-jwt') buildHeaders(keys, tpl)
   if (tpl.auth !== 'none' && !keys.apiKey) throw new Error(`请填写 ${preset.vendor} 的 API-Key`)
@@ -76,6 +68,27 @@ export function toConfig(
     createdAt: previous?.createdAt || now,
     updatedAt: now,
   }
+}
+
+function modelIn(input: VideoModelInput, provider: string): string {
+  const model = trimmed(input.model)
+  if (model) return model
+  const help = provider === 'ark' ? '如 doubao-seedance-1-0-pro-250528' : '在服务商文档里能查到，也可手填'
+  throw new Error(`请填写模型 ID（${help}）`)
+}
+
+function addressIn(input: VideoModelInput, preset: VendorPreset): string {
+  const address = trimmed(input.baseURL || preset.baseURL)
+  if (!address) throw new Error('请填写接口地址（baseURL）')
+  if (!isWebAddress(address)) throw new Error('接口地址要以 http:// 或 https:// 开头')
+  return address
+}
+
+function templateIn(input: VideoModelInput, preset: VendorPreset): AdapterTemplate {
+  const tpl = structuredClone({ ...preset.tpl, ...cleanTpl(input.tpl) })
+  checkBodyTpl(tpl.body, '文生')
+  checkBodyTpl(tpl.bodyImage, '图生')
+  return tpl
 }
 
 type Place = Pick<VideoModelConfig, 'provider' | 'baseURL' | 'tpl'>

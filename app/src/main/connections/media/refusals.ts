@@ -2,7 +2,7 @@
 import { MAY_BE_PAID, type VideoModelConfig } from '../../../shared/connections/media'
 import { truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
-import { pick, textAt } from './adapter'
+import { pick, saidIn, textAt } from './adapter'
 import { traitsOf } from './model-traits'
 import type { Wish } from './placeholders'
 import { presetOfConfig } from './presets'
@@ -20,14 +20,16 @@ const codeIn = ({ json }: VendorAnswer): number => Number(pick(json, 'code')) ||
 export const isRefusal = (answer: VendorAnswer): boolean =>
   answer.status >= 400 || Boolean(pick(answer.json, 'error')) || ![0, 200].includes(codeIn(answer))
 
+/** Of the many words for a refused key those that nothing else is said in. In doubt the vendor's own are told alone. */
 const ABOUT_KEY =
   /invalid[\s\S]{0,400}(key|token)(?![a-z])|unauthorized|api.?key|鉴权失败|签名|未授权|无效的?(令牌|密钥)|(令牌|密钥)(无效|错误|不正确)/i
 
 /** Google answers 400 to a wrong key, and some relays 200. */
 export const isRefusedKey = (answer: VendorAnswer): boolean =>
   [answer.status, codeIn(answer)].some(code => code === 401 || code === 403) ||
-  (isRefusal(answer) && ABOUT_KEY.test(textAt(answer.json, 'error.message', 'message', 'msg') || answer.text))
+  (isRefusal(answer) && ABOUT_KEY.test(saidIn(answer.json) || answer.text))
 
+/** Of a refusal that names no parameter. In doubt the request is to blame, and the model's name stays as it is. */
 const ABOUT_MODEL = /not exist|no access|not valid|not support|没有权限|不存在|无权/i
 
 /** A refused parameter is no missing model, unless it is the one that names the model. */

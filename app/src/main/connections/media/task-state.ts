@@ -2,7 +2,7 @@
 import { ASK_AGAIN, TASK_GONE, type VideoModelConfig, type VideoQueryResult } from '../../../shared/connections/media'
 import { asText, errorText, trimmed, truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
-import { buildHeaders, normalizeStatus, pick, resolveTpl, resolveUrl, textAt, WHERE_TO_MEND } from './adapter'
+import { buildHeaders, normalizeStatus, pick, resolveTpl, resolveUrl, saidIn, textAt, WHERE_TO_MEND } from './adapter'
 import { GONE, presetOfConfig } from './presets'
 import { isBusy, isRefusal, isRefusedKey } from './refusals'
 import { type VendorAnswer, vendorRequest } from './vendor-request'
@@ -30,7 +30,7 @@ export async function query(config: VideoModelConfig, taskId: string): Promise<V
   if (hiccup || !answer) throw failure(`查询任务失败：${hiccup}`, ASK_AGAIN)
   if (isRefusedKey(answer)) throw new Error(`查询任务鉴权失败（HTTP ${answer.status}）：请核对密钥`)
   if (!isRefusal(answer)) return stateIn(answer, config, taskId)
-  const said = saidIn(answer, config) || answer.text
+  const said = reasonIn(answer, config) || answer.text
   throw failure(
     `查询任务失败（HTTP ${answer.status}）：${truncate(said, 300)}\n\n` +
       `当前厂商：${presetOfConfig(config).label}。若提示任务不存在，请确认「查任务地址」与建任务的是同一类型（图生/文生）。`,
@@ -38,8 +38,8 @@ export async function query(config: VideoModelConfig, taskId: string): Promise<V
   )
 }
 
-const saidIn = ({ json }: VendorAnswer, config: VideoModelConfig): string =>
-  withoutKey(textAt(json, resolveTpl(config).errorPath, 'error.message', 'error.code', 'message'), config.apiKey)
+const reasonIn = ({ json }: VendorAnswer, config: VideoModelConfig): string =>
+  withoutKey(saidIn(json, resolveTpl(config).errorPath), config.apiKey)
 
 function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string): VideoQueryResult {
   const { json } = answer
@@ -47,7 +47,7 @@ function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string)
   // Who says yes or no leaves the no out.
   const unsaid = Object.hasOwn(statusMap ?? {}, 'false') ? false : undefined
   const told = normalizeStatus(pick(json, statusPath) ?? unsaid, statusMap)
-  const said = saidIn(answer, config)
+  const said = reasonIn(answer, config)
   if (told === GONE) throw failure(`查询任务失败：${said || '服务商没有这个任务，或已不再保留'}`, TASK_GONE)
   const [videoUrl, imageUrl] = [textAt(json, videoUrlPath), textAt(json, imageUrlPath)]
   const hasResult = Boolean(videoUrl || imageUrl)
