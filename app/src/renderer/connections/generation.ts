@@ -8,6 +8,7 @@ import {
   type AwaitedResult,
   awaitedIn,
   TASK_GONE,
+  type VideoQueryResult,
   type VideoSubmitInput,
 } from '../../shared/connections/media'
 import { API } from '../common'
@@ -58,47 +59,52 @@ export async function generate(wish: VideoSubmitInput, watcher: Watcher, owed?: 
   return fetchResult(awaited, watcher, true)
 }
 
+/** It is made, whether or not its file could be had. */
+type Made = Extract<Ending, { address: string }>
+
 export async function fetchResult(awaited: AwaitedResult, watcher: Watcher, isNew = false): Promise<Ending> {
-  const { folder, signal } = watcher
   for (let attempt = 1; ; attempt++) {
     // Asked anew each time: addresses expire, and the vendor gives fresh ones.
     const found = 'address' in awaited ? awaited : await follow(awaited, watcher, isNew && attempt === 1)
     if ('kind' in found) return found
-    if (signal?.aborted) return { kind: 'stopped' }
+    if (watcher.signal?.aborted) return { kind: 'stopped' }
     watcher.onDownload?.()
-    const answer = await API.videoModelDownload({ ...awaited, url: found.address, targetDir: folder })
-    const address = isWebAddress(found.address) ? found.address : ''
-    if (answer.ok) return { kind: 'made', ...answer.value, address }
-    const { message, code } = answer.error
-    const isGone = code === TASK_GONE
-    if (attempt === DOWNLOADS || (isGone && (attempt > 1 || 'address' in awaited))) {
-      return { kind: 'not-fetched', message, address, isGone }
-    }
+    const ending = await download(awaited, found.address, watcher.folder)
+    if (ending.kind === 'made' || attempt === DOWNLOADS) return ending
+    if (ending.isGone && (attempt > 1 || 'address' in awaited)) return ending
     watcher.onStatus('下载失败，稍后再试')
-    await pause(PAUSE_MS * 2 ** attempt, signal)
+    await pause(PAUSE_MS * 2 ** attempt, watcher.signal)
   }
 }
+
+async function download(awaited: AwaitedResult, from: string, folder: string): Promise<Made> {
+  const answer = await API.videoModelDownload({ ...awaited, url: from, targetDir: folder })
+  const address = isWebAddress(from) ? from : ''
+  if (answer.ok) return { kind: 'made', ...answer.value, address }
+  const { message, code } = answer.error
+  return { kind: 'not-fetched', message, address, isGone: code === TASK_GONE }
+}
+
+type TaskEnd = { address: string } | Exclude<Ending, Made>
 
 /** Asks until the vendor has ended the task, however long its queue is. */
 async function follow(
   { modelConfigId, taskId }: Extract<AwaitedResult, { taskId: string }>,
   { signal, onStatus }: Watcher,
   isNew: boolean,
-): Promise<{ address: string } | Exclude<Ending, { address: string }>> {
+): Promise<TaskEnd> {
   const since = Date.now()
   let failures = 0
   let denials = isNew ? DENIALS_OF_NEW : DENIALS
   if (isNew) await pause(PAUSE_MS, signal)
-  for (;;) {
-    if (signal?.aborted) return { kind: 'stopped' }
+  while (!signal?.aborted) {
     const answer = await API.videoModelQuery({ modelConfigId, taskId })
-    if (signal?.aborted) return { kind: 'stopped' }
+    if (signal?.aborted) break
     if (answer.ok) {
-      const { status, error, imageUrl, videoUrl } = answer.value
-      if (status === 'succeeded') return { address: imageUrl || videoUrl }
-      if (status === 'failed' || status === 'canceled') return { kind: 'failed', message: error || status }
+      const end = endOf(answer.value)
+      if (end) return end
       failures = 0
-      onStatus(status || '排队中')
+      onStatus(answer.value.status || '排队中')
     } else {
       const { code, message } = answer.error
       if (code === TASK_GONE && --denials === 0) return { kind: 'failed', message }
@@ -108,6 +114,13 @@ async function follow(
     }
     await pause(Math.max(PAUSE_MS * 2 ** failures, (Date.now() - since) / 20), signal)
   }
+  return { kind: 'stopped' }
+}
+
+/** Nothing while the vendor is at work. */
+function endOf({ status, error, imageUrl, videoUrl }: VideoQueryResult): TaskEnd | undefined {
+  if (status === 'succeeded') return { address: imageUrl || videoUrl }
+  return status === 'failed' || status === 'canceled' ? { kind: 'failed', message: error || status } : undefined
 }
 
 /** Whoever has paid can always have it. */

@@ -7,9 +7,9 @@ import {
   html,
   type Markup,
   modalShell,
+  onPress,
   openModal,
   openNamingDialog,
-  pressed,
   state,
   toast,
   verbatim,
@@ -78,12 +78,7 @@ export async function openSystemManagementModal(instead?: HTMLElement): Promise<
     instead,
     onReturn: () => openSystemManagementModal(mask),
   })
-  mask.addEventListener('click', event => {
-    const { action, id = '' } = pressed(event)
-    if (action === 'skill') openSysSkillEditModal(id)
-    if (action === 'agent') openSysAgentEditModal(id)
-    if (action === 'team') openSysTeamEditModal(id)
-  })
+  onPress(mask, { skill: openSysSkillEditModal, agent: openSysAgentEditModal, team: openSysTeamEditModal })
 }
 
 const EDITING = { button: '保存', news: '✅ 已保存' }

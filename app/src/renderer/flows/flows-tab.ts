@@ -7,7 +7,7 @@ import {
   confirmRemoval,
   forgetEdits,
   html,
-  pressed,
+  onPress,
   setMarkup,
   toast,
   whileBusy,
@@ -35,7 +35,7 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
     else setMarkup(list, html`${answer.value.map(flow => flowRow(flow, isRunning(flow.id)))}`)
   }
 
-  const actions: Record<string, (id: string, button: HTMLButtonElement) => unknown> = {
+  onPress(panel, {
     new: () => window.openFlowEditModal('', renderFlows),
     reload: renderFlows,
     plan: (_, button) => plan($('.flow-planner', panel), button, renderFlows),
@@ -66,10 +66,6 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
       toast('已删除', 'success')
       await renderFlows()
     },
-  }
-  panel.addEventListener('click', event => {
-    const { action = '', id = '' } = pressed(event)
-    return actions[action]?.(id, event.target as HTMLButtonElement)
   })
   void fillModels($('select', panel))
   return renderFlows

@@ -12,28 +12,38 @@ const block = (text: string) => html`<pre translate="no">${text}</pre>`
 
 const KIND_WORD = { tool: '调工具', vars: '变量组装', branch: '判断', loop: '循环', llm: 'AI 推理' }
 
-function headEnd({ kind, ms, picked, rounds = 0, collect, collectedCount = 0, model }: FlowTraceStep) {
-  const time = Boolean(ms) && html` <span class="tag">${ms} 毫秒</span>`
-  if (kind === 'branch') {
-    return (
-      picked &&
-      html`→ <b>走<span class="hint ${picked === 'yes' ? 'good' : 'warn'}">${picked === 'yes' ? '「是」' : '「否」'}</span></b>`
-    )
-  }
-  if (kind === 'loop') {
-    return html`跑了 <b>${rounds}</b> ${__i18n.getLang() !== 'en' ? '轮' : rounds === 1 ? 'round' : 'rounds'}${collect && html`，结果收集到 ${code(collect)}（${collectedCount} 条）`}${time}`
-  }
-  return kind !== 'vars' && html`${model && `（${model}）`}${time}`
+type Part = (step: FlowTraceStep) => Markup | string | false | undefined
+type Parts = Partial<Record<FlowTraceStep['kind'], Part>>
+
+const timeOf: Part = ({ ms }) => Boolean(ms) && html` <span class="tag">${ms} 毫秒</span>`
+
+/** What stands behind a step's name. */
+const HEAD_ENDS: Parts = {
+  vars: () => false,
+  branch: ({ picked }) =>
+    picked &&
+    html`→ <b>走<span class="hint ${picked === 'yes' ? 'good' : 'warn'}">${picked === 'yes' ? '「是」' : '「否」'}</span></b>`,
+  loop(step) {
+    const { rounds = 0, collect, collectedCount = 0 } = step
+    const counted = __i18n.getLang() !== 'en' ? '轮' : rounds === 1 ? 'round' : 'rounds'
+    const collected = collect && html`，结果收集到 ${code(collect)}（${collectedCount} 条）`
+    return html`跑了 <b>${rounds}</b> ${counted}${collected}${timeOf(step)}`
+  },
 }
 
-function bodyOf({ kind = 'tool', params, result, wrote = {}, condText = '', left, warn, output }: FlowTraceStep) {
-  if (kind === 'tool') {
+const modelAndTime: Part = step => html`${step.model && `（${step.model}）`}${timeOf(step)}`
+
+const BODIES: Parts = {
+  tool({ params, result }) {
     const [sent, got] = __i18n.getLang() === 'en' ? ['parameters', 'result'] : ['参数', '结果']
     return block(jsonStart({ [sent]: params, [got]: result }, SHOWN_CHARS, 1))
-  }
-  if (kind === 'vars') return block(jsonStart(wrote, 2000, 1))
-  if (kind === 'branch')
-    return html`<div class="hint">条件：${condText}　实际值：${verbatim(textOrJson(left).slice(0, SHOWN_CHARS))}</div>`
+  },
+  vars: ({ wrote = {} }) => block(jsonStart(wrote, 2000, 1)),
+  branch: ({ condText, left }) =>
+    html`<div class="hint">条件：${condText}　实际值：${verbatim(textOrJson(left).slice(0, SHOWN_CHARS))}</div>`,
+}
+
+const outputOf: Part = ({ warn, output }) => {
   const text = typeof output === 'string' ? output.slice(0, 2500) : jsonStart(output, 2500, 1)
   return html`${warn && html`<div class="hint warn">${warn}</div>`}${output !== undefined && block(text)}`
 }
@@ -44,9 +54,9 @@ function stepHtml(step: FlowTraceStep, index: number): Markup {
   const name = kind === 'node' ? verbatim(label) : html`${KIND_WORD[kind]}「${verbatim(label)}」`
   return html`
     <div class="card flow-step ${ok === false && !skipped && 'bad'}">
-      <div>${icon} ${stepName('第 # 步', number - 1)} · ${name}${skipped ? '（已跳过）' : headEnd(step)}</div>
+      <div>${icon} ${stepName('第 # 步', number - 1)} · ${name}${skipped ? '（已跳过）' : (HEAD_ENDS[kind] ?? modelAndTime)(step)}</div>
       ${error && !fileError && html`<div class="hint bad">${error}</div>`}
-      ${!skipped && bodyOf(step)}
+      ${!skipped && (BODIES[kind] ?? outputOf)(step)}
       ${wroteFile && html`<div class="hint">已写入文件：${verbatim(wroteFile)}</div>`}
       ${fileError && html`<div class="hint bad">文件没写成：${fileError}</div>`}
     </div>`

@@ -1,8 +1,6 @@
 /** The product's name and logo as the user set them. */
 import { $, API, html, setMarkup, state } from '../common'
 
-const IMAGE_FILE = /^[^\\/]*[\\/].*\.(png|jpe?g|gif|webp|bmp|ico)$/i
-
 export async function applyBranding(): Promise<void> {
   const title = state.settings?.appTitle?.trim() || 'Oltrane'
   document.title = title
@@ -11,7 +9,8 @@ export async function applyBranding(): Promise<void> {
   const brand = state.settings?.appBrand?.trim() ?? ''
   if (!brand) return showLetters('📋')
   if (brand.startsWith('data:image/')) return showImage(brand, '')
-  const file = IMAGE_FILE.test(brand) ? await API.settingsReadImage(brand) : null
+  // Only pictures are read, and a name without its folder is a text.
+  const file = /[\\/]/.test(brand) ? await API.settingsReadImage(brand) : null
   if (file?.ok) showImage(file.value, brand)
   else showLetters(brand.slice(0, 2), 'text')
 }

@@ -50,7 +50,16 @@ function askRec(taskId: string): AskRecord {
 export function renderAskPanel(): void {
   const id = state.currentTaskId
   const record = id ? askRec(id) : undefined
-  const isRunning = record?.status === 'running'
+  showControls(id, record?.status === 'running')
+  const subject = record ? (record.q ? record : NO_QUESTION) : NO_TASK
+  if (built !== subject) setMarkup($('#ask-answer'), 'q' in subject ? answerView(subject) : subject)
+  built = subject
+  if (!record?.q) return
+  showHead(record)
+  flushAskAnswer(id)
+}
+
+function showControls(id: string | null, isRunning: boolean): void {
   $('#ask-panel').hidden = !state.askOpen
   $('#btn-ask').ariaExpanded = String($('#btn-ask').classList.toggle('on', state.askOpen))
   setMarkup($('#ask-target'), id ? targetLine(id) : html`（当前未选中任务）`)
@@ -58,20 +67,16 @@ export function renderAskPanel(): void {
   const send = $<HTMLButtonElement>('#btn-ask-send')
   send.disabled = isRunning || !id
   send.textContent = isRunning ? '回答中…' : __i18n.t('ask.send')
+}
 
-  const subject = record ? (record.q ? record : NO_QUESTION) : NO_TASK
-  if (built !== subject) setMarkup($('#ask-answer'), 'q' in subject ? answerView(subject) : subject)
-  built = subject
-  if (!id || !record?.q) return
-  const { status, model, error } = record
+function showHead({ status, model, error }: AskRecord): void {
   const head = $('#ask-answer .ask-head')
   head.classList.toggle('bad', status === 'error')
-  head.classList.toggle('busy', isRunning)
+  head.classList.toggle('busy', status === 'running')
   setMarkup(
     head,
     html`${STATUS_TEXTS[status] ?? '✅ 回答完成'}${model && html`｜${verbatim(model)}`}${error && `｜${error}`}`,
   )
-  flushAskAnswer(id)
 }
 
 const targetLine = (id: string) =>
@@ -107,24 +112,28 @@ const flushShown = () => flushAskAnswer(state.currentTaskId)
 const scheduleAskFlush = () => beforeNextPaint(flushShown)
 
 export function onAskEvent(event: AskEvent): void {
-  const { taskId, started, delta = '', reasoningDelta = '', done } = event
+  const { taskId, started, done, aborted } = event
   const record = askRec(taskId)
-  record.askId = event.askId
-  if (started) Object.assign(record, { status: 'running', a: '', reasoning: '', error: '', model: event.model ?? '' })
-  record.a += delta
-  record.reasoning += reasoningDelta
-  if (done) {
-    record.status = event.aborted ? 'aborted' : event.error ? 'error' : 'done'
-    record.error = event.error ?? ''
-    record.a = event.text || record.a
-  }
+  take(record, event)
   if (taskId !== state.currentTaskId) {
     if (done) toast(html`问进展已有回答（任务：${verbatim(shortened(requestOf(taskId), 20))}）`, 'info', 6000)
     return
   }
-  if (done && !event.aborted) speak(verbatim(record.error || record.a))
+  if (done && !aborted) speak(verbatim(record.error || record.a))
   if (started || done) renderAskPanel()
   else scheduleAskFlush()
+}
+
+function take(record: AskRecord, event: AskEvent): void {
+  const { askId, started, model = '', delta = '', reasoningDelta = '', done, aborted, error = '', text } = event
+  record.askId = askId
+  if (started) Object.assign(record, { status: 'running', a: '', reasoning: '', error: '', model })
+  record.a += delta
+  record.reasoning += reasoningDelta
+  if (!done) return
+  record.status = aborted ? 'aborted' : error ? 'error' : 'done'
+  record.error = error
+  record.a = text || record.a
 }
 
 export async function askSubmit(text: string): Promise<void> {

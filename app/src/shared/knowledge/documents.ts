@@ -87,6 +87,10 @@ export interface KbHit {
   mode?: 'hybrid' | 'keyword'
 }
 
+/** How near the meaning of a hit is, if that has brought it up, and else how well its words fit. */
+export const shownScore = ({ score, scoreType, vecScore }: Pick<KbHit, 'score' | 'scoreType' | 'vecScore'>): number =>
+  scoreType === '向量相似度' ? (vecScore ?? score) : score
+
 export interface KbAnswer {
   hits: KbHit[]
   /** Why they may lack something, for the user and the model. */

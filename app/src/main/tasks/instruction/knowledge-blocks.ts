@@ -4,7 +4,7 @@
  */
 
 import type { AgentRecord } from '../../../shared/agents'
-import type { KbAnswer, KbHit } from '../../../shared/knowledge/documents'
+import { type KbAnswer, type KbHit, shownScore } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { truncateToBudget } from '../../model-loop/budget'
 
@@ -52,8 +52,7 @@ export function kbResultsBlock(bases: readonly Root[], answer: KbAnswer, budgetT
   if (hits.length === 0) return `${head}\n${notes.length > 0 ? NOTHING_SEEN : '本次检索未命中相关内容。'}`
   const share = Math.max(200, Math.floor(budgetTokens / hits.length))
   const passages = hits.map((hit, index) => {
-    const shown = hit.scoreType === '向量相似度' ? (hit.vecScore ?? hit.score) : hit.score
-    const source = `${hit.kbName ? `【${hit.kbName}】` : ''}来源文件：${hit.file}（${hit.scoreType || '相关度'} ${shown}）`
+    const source = `${hit.kbName ? `【${hit.kbName}】` : ''}来源文件：${hit.file}（${hit.scoreType || '相关度'} ${shownScore(hit)}）`
     const headings = hit.headingPath?.length ? `\n所属章节：${hit.headingPath.join(' / ')}` : ''
     // A row of a long table says nothing without the heads of its columns.
     const lead = hit.lead ? `\n（承接上文）${hit.lead}` : ''

@@ -3,10 +3,11 @@ import type { VideoModelConfig } from '../../../shared/connections/media'
 import {
   $,
   API,
+  copyText,
   currentProjectDir,
   html,
   type Markup,
-  pressed,
+  onPress,
   say,
   setMarkup,
   state,
@@ -15,7 +16,7 @@ import {
 } from '../../common'
 import { generateForBench } from '../bench-results'
 import type { Ending } from '../generation'
-import { TAKES_NO_PICTURE } from '../reference-limits'
+import { endsAs, TAKES_NO_PICTURE } from '../references'
 import { options } from './view'
 
 const PICTURE_HINT = html`🖼️ 该模型是<b>生图</b>模型（文生图 / 图生图），生成后返回图片。`
@@ -33,15 +34,10 @@ export function wireBench(mask: HTMLElement): () => void {
   choice.addEventListener('change', showKind)
   // The second press of a double click would be paid for too.
   $('#vm-gen', mask).addEventListener('click', ({ detail }) => detail < 2 && void run(mask, chosen()))
-  $('#vm-gen-result', mask).addEventListener('click', event => {
-    const { action, id: target = '' } = pressed(event)
-    if (action === 'browse') void API.openExternal(target)
-    if (action === 'folder') void API.openPath(target)
-    if (action === 'copy')
-      navigator.clipboard.writeText(target).then(
-        () => toast('已复制', 'success'),
-        () => {},
-      )
+  onPress($('#vm-gen-result', mask), {
+    browse: address => API.openExternal(address),
+    folder: path => API.openPath(path),
+    copy: address => copyText(address, '已复制'),
   })
   return () => {
     const { configs, activeId } = state.videoModels
@@ -82,7 +78,7 @@ function showEnding(ending: Exclude<Ending, { kind: 'stopped' }>, status: HTMLEl
 }
 
 function resultOf(ending: Extract<Ending, { address: string }>): Markup {
-  const isPicture = ending.kind === 'made' && /\.(png|jpe?g|webp|gif|bmp)$/i.test(ending.name)
+  const isPicture = ending.kind === 'made' && endsAs(ending.name, 'image')
   return html`
       ${isPicture && html`<img src="${fileAddress(ending.path)}" alt="${say('生成图片')}">`}
       ${ending.address && addressRow(ending.address, isPicture)}

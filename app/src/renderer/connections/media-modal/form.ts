@@ -9,7 +9,7 @@ import {
   type VideoModelList,
 } from '../../../shared/connections/media'
 import type { FormOf } from '../../../shared/form'
-import { $, API, forgetEdits, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
+import { $, API, forgetEdits, html, onPress, onSubmit, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
 
 const TEXTS = [
   'auth',
@@ -56,11 +56,7 @@ export class ConnectionForm {
     onClick('#vm-test', () => this._test())
     onClick('#vm-fetch', () => this._fetchModels())
     onSubmit(_form, () => this._save())
-    _form.addEventListener('click', event => {
-      const { action, id } = pressed(event)
-      if (action === 'docs') void API.openExternal(this._preset.docs)
-      if (action === 'take' && id) this._takeModel(id)
-    })
+    onPress(_form, { docs: () => API.openExternal(this._preset.docs), take: id => this._takeModel(id) })
   }
 
   applyProvider(): void {

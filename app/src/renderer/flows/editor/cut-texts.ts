@@ -2,7 +2,7 @@
 import type { FlowNode } from '../../../shared/flows'
 import { isRecord } from '../../../shared/json'
 
-interface CutText {
+export interface CutText {
   label: string
   kept: number
 }

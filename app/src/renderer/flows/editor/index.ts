@@ -21,7 +21,7 @@ import { say } from '../../common/say'
 import { button, type EditorOptions, ICON, kindsText, tellEdited, unlessMovedOn } from '../parts'
 import { mayLeaveRun } from '../running'
 import { Canvas } from './canvas'
-import { cutTexts } from './cut-texts'
+import { type CutText, cutTexts } from './cut-texts'
 import { Draft } from './draft'
 import { watchPanel } from './panel'
 import { renderSide } from './panel-view'
@@ -56,31 +56,44 @@ const foot = () => html`
   <button type="button" class="btn push" data-close>取消</button>
   ${button('save', '保存编排', 'main')}`
 
-export async function openEdit(flowId: string, onSaved?: () => unknown, options: EditorOptions = {}): Promise<void> {
-  const loaded = await unlessMovedOn(
-    Promise.all([
-      answerOf(API.toolList(), ''),
-      answerOf(API.modelList(), ''),
-      flowId ? answerOf(API.flowGet(flowId), '编排读取失败') : undefined,
-    ]),
-  )
-  if (!loaded) return
-  const [tools, models, read] = loaded
-  const stored = read?.ok ? read.value : null
-  if (read && !stored) return window.toast(read.ok ? '编排读取失败' : read.message, 'error')
+const UNREADABLE = '编排读取失败'
+
+/** A new flow has no id, and isn't stored. */
+async function load(flowId: string) {
+  const [tools, models, read] = await Promise.all([
+    answerOf(API.toolList(), ''),
+    answerOf(API.modelList(), ''),
+    flowId ? answerOf(API.flowGet(flowId), UNREADABLE) : undefined,
+  ])
   const usable = tools.ok ? tools.value.filter(tool => tool.usable) : []
   const draft = new Draft(flowId, usable, models.ok ? models.value : undefined)
+  const stored = read?.ok ? read.value : null
+  return { draft, stored, failure: read && !stored && (read.ok ? UNREADABLE : read.message) }
+}
+
+export async function openEdit(flowId: string, onSaved?: () => unknown, options: EditorOptions = {}): Promise<void> {
+  const loaded = await unlessMovedOn(load(flowId))
+  if (!loaded) return
+  const { draft, stored, failure } = loaded
+  if (failure) return window.toast(failure, 'error')
   const flow = stored ?? options.draft
   if (flow) draft.load(flow)
   if (stored) draft.saved = draft.graph
   const title = stored ? html`🧩 编排画布：${verbatim(stored.name)}` : '🧩 新建工具编排（画布）'
-  watchEditor(
-    window.openModal(window.modalShell(title, body(flow ?? {}, options.notice ?? []), foot()), {
-      mayClose: () => mayLeaveRun(draft.id),
-    }),
-    draft,
-    onSaved,
-  )
+  const mask = window.openModal(window.modalShell(title, body(flow ?? {}, options.notice ?? []), foot()), {
+    mayClose: () => mayLeaveRun(draft.id),
+  })
+  watchEditor(mask, draft, onSaved)
+}
+
+function refuse(...news: Parameters<typeof window.toast>): false {
+  window.toast(...news)
+  return false
+}
+
+function tellCut({ label, kept }: CutText): void {
+  const news = html`步骤「${verbatim(label)}」里有一处内容太长，只存下了前 ${kept} 个字，请精简后再保存`
+  window.toast(news, 'error', 9000)
 }
 
 function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): void {
@@ -112,49 +125,41 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
     canvas.reveal(draft.selectedNode!)
   }
 
-  async function send(): Promise<boolean> {
+  function entered() {
     const typed = (field: string) => $<HTMLInputElement>(`[name=flow-${field}]`, mask).value.trim()
     const { id, edges, entryId, note } = draft
-    const nodes = structuredClone(draft.nodes)
-    const lack = !typed('name') ? '请先填编排名称' : nodes.length === 0 && '至少要放 1 个节点'
-    if (lack) {
-      window.toast(lack, 'warn')
-      return false
-    }
-    const definition: FormOf<FlowDefinition, 'id'> = {
+    return {
       ...(id && { id }),
       name: typed('name'),
       desc: typed('desc'),
-      nodes,
+      nodes: structuredClone(draft.nodes),
       edges,
       entryId,
       note,
-    }
+    } satisfies FormOf<FlowDefinition, 'id'>
+  }
+
+  /** Answers whether all of it is stored. */
+  async function send(): Promise<boolean> {
+    const definition = entered()
+    const { name, nodes } = definition
+    if (!name) return refuse('请先填编排名称', 'warn')
+    if (nodes.length === 0) return refuse('至少要放 1 个节点', 'warn')
     const sent = draft.graph
     const answer = await answerOf(API.flowSave(definition), '保存失败')
-    if (!answer.ok) {
-      window.toast(answer.message, 'error', 9000)
-      return false
-    }
+    if (!answer.ok) return refuse(answer.message, 'error', 9000)
     draft.id = answer.value.id
     const [cut] = cutTexts(nodes, answer.value.nodes)
-    if (cut) {
-      const { label, kept } = cut
-      window.toast(
-        html`步骤「${verbatim(label)}」里有一处内容太长，只存下了前 ${kept} 个字，请精简后再保存`,
-        'error',
-        9000,
-      )
-      onSaved?.()
-      return false
+    if (cut) tellCut(cut)
+    else {
+      draft.saved = sent
+      window.forgetEdits(mask)
+      noteChanges()
+      window.toast('✅ 编排已保存', 'success')
+      tellEdited(answer.value.editedSkills)
     }
-    draft.saved = sent
-    window.forgetEdits(mask)
-    noteChanges()
-    window.toast('✅ 编排已保存', 'success')
-    tellEdited(answer.value.editedSkills)
     onSaved?.()
-    return true
+    return !cut
   }
 
   /** One after the other: a second press must know the id that the first has brought. */

@@ -4,7 +4,7 @@
  */
 import { $ } from '../../../drawing/dom'
 import { elementOf, html, type Markup, setMarkup, verbatim } from '../../../drawing/html'
-import type { FlowChange } from '../../../shared/flows/runs'
+import type { FlowChange, FlowRepairResult } from '../../../shared/flows/runs'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { whileBusy } from '../../common/busy'
@@ -74,71 +74,93 @@ const givesUpChanges = () =>
 
 /** With `auto`, a flow that needs no inputs runs at once. */
 export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () => void, auto: boolean): Promise<void> {
-  const { id } = draft
-  const names = await inputNamesOf(id)
-  setMarkup(
-    area,
-    html`
-      <div class="hint">这条编排真的要用的输入（填好点「执行」；不填就按编排里的默认值跑）：</div>
-      <div class="row">
-        ${names.length > 0 ? inputFields(names, '填值') : html`<span class="hint">不需要用户输入（参数都由编排内部决定）。</span>`}
-        ${button('run', '▶ 执行', 'main')}
-      </div>
-      <div class="stack flow-output"></div>`,
-  )
-  const start = $<HTMLButtonElement>('[data-do=run]', area)
-  const output = $('.flow-output', area)
+  const names = await inputNamesOf(draft.id)
+  const panel = new RunPanel(area, names, draft, drawAll)
+  if (auto && names.length === 0) await panel.run()
+}
 
-  async function doRun(): Promise<void> {
-    const inputs = typedInputs(area)
-    window.forgetEdits(area)
+const panelView = (names: readonly string[]): Markup => html`
+  <div class="hint">这条编排真的要用的输入（填好点「执行」；不填就按编排里的默认值跑）：</div>
+  <div class="row">
+    ${names.length > 0 ? inputFields(names, '填值') : html`<span class="hint">不需要用户输入（参数都由编排内部决定）。</span>`}
+    ${button('run', '▶ 执行', 'main')}
+  </div>
+  <div class="stack flow-output"></div>`
+
+class RunPanel {
+  private readonly _start: HTMLButtonElement
+  private readonly _output: HTMLElement
+
+  constructor(
+    private readonly _area: HTMLElement,
+    names: readonly string[],
+    private readonly _draft: Draft,
+    private readonly _drawAll: () => void,
+  ) {
+    setMarkup(_area, panelView(names))
+    this._start = $('[data-do=run]', _area)
+    this._output = $('.flow-output', _area)
+    this._start.addEventListener('click', () => this.run())
+  }
+
+  async run(): Promise<void> {
+    const inputs = typedInputs(this._area)
+    window.forgetEdits(this._area)
     const waiting = '正在真执行，请稍候…（有 AI 节点时可能要几十秒）'
-    const result = await showRun({ id, inputs }, { start, output, waiting })
+    const [start, output] = [this._start, this._output]
+    const result = await showRun({ id: this._draft.id, inputs }, { start, output, waiting })
     if (result?.ok) output.append(elementOf(AFTER_SUCCESS))
-    else if (result) bindRepair(output.appendChild(elementOf(repairBlockHtml(draft))), inputs)
-    showVerdict()
+    else if (result) this._offerRepair(inputs)
+    this._showVerdict()
   }
 
   /** The area is low, and the verdict is what is looked for. The row of inputs stays in sight above it. */
-  function showVerdict(): void {
+  private _showVerdict(): void {
+    const [area, output] = [this._area, this._output]
     if (output.isConnected) area.scrollTop += output.getBoundingClientRect().top - area.getBoundingClientRect().top - 49
   }
 
-  function bindRepair(offer: HTMLElement, lastInputs: Record<string, string>): void {
-    $('[data-do=repair]', offer).addEventListener('click', () => repair(offer, lastInputs))
+  private _offerRepair(inputs: Record<string, string>): void {
+    const offer = this._output.appendChild(elementOf(repairBlockHtml(this._draft)))
+    const repair = $<HTMLButtonElement>('[data-do=repair]', offer)
+    const tell = (text: string) => $('[role=status]', offer).replaceChildren(text)
+    repair.addEventListener('click', async () => {
+      const { id } = this._draft
+      const modelId = $<HTMLSelectElement>('select', offer).value
+      if (!modelId) return tell('请先到「🔌 大模型设置」里配一个模型')
+      if (!(await agreesToRepeat(id))) return
+      tell('AI 正在看失败原因并改编排…（要 30 秒到 1 分钟）')
+      const answer = await whileBusy(repair, () => answerOrReason(API.flowAiRepair({ id, inputs, modelId, round: 0 })))
+      if (!answer.ok) return tell(`修复没成功：${answer.message}`)
+      tellEdited(answer.value.editedSkills)
+      await this._takeRepaired()
+      if (offer.isConnected) this._showRepair(answer.value, tell)
+    })
   }
 
-  async function repair(offer: HTMLElement, inputs: Record<string, string>): Promise<void> {
-    const tell = (text: string) => $('[role=status]', offer).replaceChildren(text)
-    const modelId = $<HTMLSelectElement>('select', offer).value
-    if (!modelId) return tell('请先到「🔌 大模型设置」里配一个模型')
-    if (!(await agreesToRepeat(id))) return
-    tell('AI 正在看失败原因并改编排…（要 30 秒到 1 分钟）')
-    const answer = await whileBusy($<HTMLButtonElement>('[data-do=repair]', offer), () =>
-      answerOrReason(API.flowAiRepair({ id, inputs, modelId, round: 0 })),
-    )
-    if (!answer.ok) return tell(`修复没成功：${answer.message}`)
-    tellEdited(answer.value.editedSkills)
-    const stored = await answerOf(API.flowGet(id), '')
-    // Also after another run has taken the area: the next save would undo a repair that the canvas doesn't show.
-    if (stored.ok && stored.value && area.isConnected && (draft.graph === draft.saved || (await givesUpChanges()))) {
-      draft.load(stored.value)
-      draft.saved = draft.graph
-      drawAll()
-    }
-    if (!offer.isConnected) return
-    const { ok, note, result, history = [], changes } = answer.value
+  /** Also after another run has taken the area: the next save would undo a repair that the canvas doesn't show. */
+  private async _takeRepaired(): Promise<void> {
+    const draft = this._draft
+    const stored = await answerOf(API.flowGet(draft.id), '')
+    if (!stored.ok || !stored.value || !this._area.isConnected) return
+    if (draft.graph !== draft.saved && !(await givesUpChanges())) return
+    draft.load(stored.value)
+    draft.saved = draft.graph
+    this._drawAll()
+  }
+
+  private _showRepair(repair: FlowRepairResult, tell: (text: string) => void): void {
+    const { ok, note, result, history = [], changes } = repair
+    const output = this._output
     if (ok) {
       window.toast(`✅ ${note || 'AI 已修好并跑通'}`, 'success', 6000)
       setMarkup(output, html`${changesHtml(changes)}${resultHtml({ ...result, summary: result.summary || '跑通了' })}`)
-      return showVerdict()
+      this._showVerdict()
+      return
     }
     tell(note || 'AI 改了但还没跑通，需要你手动看一下')
     if (changes.length > 0) output.append(elementOf(html`<div>${changesHtml(changes)}</div>`))
     if (history.length > 0)
       output.append(elementOf(html`<div class="hint">修复记录：${history.slice(-2).join('；')}</div>`))
   }
-
-  start.addEventListener('click', doRun)
-  if (auto && names.length === 0) await doRun()
 }

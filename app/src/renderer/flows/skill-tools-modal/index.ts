@@ -5,6 +5,7 @@ import type { SkillProgramInventory } from '../../../shared/skills'
 import type { ToolView } from '../../../shared/tools'
 import {
   $,
+  type Actions,
   API,
   answerOf,
   callPage,
@@ -14,6 +15,7 @@ import {
   html,
   modalShell,
   noteEdit,
+  onPress,
   openModal,
   pressed,
   redraw,
@@ -65,8 +67,6 @@ async function usableTools(): Promise<ToolView[] | undefined> {
 
 const CLOSE = html`<button type="button" class="btn main" data-close>知道了</button>`
 
-type Actions = Record<string, (id: string, button: HTMLButtonElement) => unknown>
-
 export async function openSkillToolsModal(skillName: string): Promise<void> {
   const loaded = await unlessMovedOn(
     Promise.all([
@@ -102,7 +102,7 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
     draw()
   }
 
-  const actions: Actions = {
+  onPress(mask, {
     convert: (rel, button) => whileBusy(button, () => convert(skillName, [rel], reloadTools)),
     'convert-all': (_, button) => convertAll(skillName, programs, button, reloadTools),
     ...scanActions(skillName, mask, reloadTools),
@@ -131,10 +131,6 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
       toast(`✅ 技能「${skillName}」已保存 ${nodes.length} 个工具节点：执行时会按顺序真实调用`, 'success', 8000)
       closeModal(mask)
     },
-  }
-  mask.addEventListener('click', event => {
-    const { action = '', id = '' } = pressed(event)
-    return actions[action]?.(id, event.target as HTMLButtonElement)
   })
   steps.addEventListener('input', event => {
     const field = event.target as HTMLInputElement

@@ -11,8 +11,8 @@ import {
   confirmBox,
   html,
   modalShell,
+  onPress,
   openModal,
-  pressed,
   redraw,
   state,
   titled,
@@ -113,7 +113,7 @@ export function openKbModal(): void {
     })
   }
 
-  const actions: Record<string, (id: string) => unknown> = {
+  onPress(mask, {
     triples: () =>
       window.openTavrinModal ? window.openTavrinModal() : toast('Tavrin 界面未加载，请重启软件', 'error'),
     new: () => renderCreateForm(),
@@ -150,10 +150,6 @@ export function openKbModal(): void {
       const isSure = await confirmBox(fate)
       if (isSure) await change(API.kbClear(), '已恢复软件默认知识库目录')
     },
-  }
-  mask.addEventListener('click', event => {
-    const { action = '', id = '' } = pressed(event)
-    actions[action]?.(id)
   })
   $('[name=vectorEnabled]', mask).addEventListener('change', async ({ target }) => {
     const { checked } = target as HTMLInputElement

@@ -1,5 +1,5 @@
 /** Tries a question on all bases, and shows what a task would be given. */
-import type { KbHit } from '../../../shared/knowledge/documents'
+import { type KbHit, shownScore } from '../../../shared/knowledge/documents'
 import { $, API, html, say, setMarkup, shortened, state, titled, toast, verbatim, whileBusy } from '../../common'
 
 const PARENT_CHARS_SHOWN = 160
@@ -35,14 +35,14 @@ const hitCards = (hits: KbHit[]) =>
 
 const chainOf = (path: string[] | undefined, heading = '') => (Array.isArray(path) && path.join(' / ')) || heading
 
-function hitCard({ kbName, file, text, heading, headingPath, parent, score, scoreType, vecScore }: KbHit) {
-  const shownScore = scoreType === '向量相似度' ? (vecScore ?? score) : score
+function hitCard(hit: KbHit) {
+  const { kbName, file, text, heading, headingPath, parent, scoreType } = hit
   const chain = chainOf(headingPath, heading)
   return html`
     <div class="card">
       <div class="card-title">
         ${verbatim(`${kbName ? `【${kbName}】` : ''}${file}`)}
-        <span class="tag">${scoreType || '关键词相关度'} ${shownScore}</span>
+        <span class="tag">${scoreType || '关键词相关度'} ${shownScore(hit)}</span>
         ${chain && html`<span class="tag" translate="no">${chain}</span>`}
       </div>
       <div class="kb-hit-text" translate="no">${text}</div>

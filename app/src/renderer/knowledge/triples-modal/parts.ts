@@ -1,7 +1,8 @@
 /** Pieces of markup and behaviour that several panes use. */
 
-import { $, pressed } from '../../../drawing/dom'
+import { $ } from '../../../drawing/dom'
 import { elementOf, html, type Markup, verbatim } from '../../../drawing/html'
+import { onPress as watchPresses } from '../../common/pressing'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
 import { complain, confirmDone } from './state'
@@ -50,19 +51,17 @@ export const control = (name: string, root: ParentNode) => $<HTMLInputElement>(`
 export const valuesOf = (form: HTMLFormElement): Record<string, string> =>
   Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()]))
 
-/** Gives each `data-do` below the root its work, which is told the `data-id` around the button and shows on it. */
+/** As everywhere, and the button shows that its work goes on. */
 export function onPress(root: HTMLElement, actions: Record<string, (id: string) => unknown>): void {
-  root.addEventListener('click', async event => {
-    const { action = '', id = '' } = pressed(event)
-    if (!actions[action]) return
-    const button = event.target as Element
+  const showing = (work: (id: string) => unknown) => async (id: string, button: HTMLButtonElement) => {
     button.ariaBusy = 'true'
     try {
-      await actions[action](id)
+      await work(id)
     } finally {
       button.ariaBusy = null
     }
-  })
+  }
+  watchPresses(root, Object.fromEntries(Object.entries(actions).map(([name, work]) => [name, showing(work)])))
 }
 
 export function onEnter(input: HTMLElement, work: () => unknown): void {

@@ -2,7 +2,7 @@
  * Skill development in the page. `modal.ts` or the chat starts the one session, and `session.ts` takes its events into
  * its record, shown or not. It shows in three places: `card.ts` in the task list, `panel.ts` and `chat-mirror.ts`.
  */
-import { $, API, pressed, whileBusy } from '../../common'
+import { $, API, onPress, whileBusy } from '../../common'
 import { installDevelopedSkill } from './install'
 import { openSkillDevModal } from './modal'
 import { shownSession } from './panel'
@@ -19,15 +19,12 @@ export const skillDevFunctions = {
 
 /** Once, when the page starts. The stop button in the head is among them. */
 export function bindSkdevResultButtons(): void {
-  $('#panel-process').addEventListener('click', async event => {
-    const session = shownSession()
-    if (!session) return
-    const { action } = pressed(event)
-    const dir = session.result?.dir ?? ''
-    if (action === 'stop') await stopSkillDev()
-    else if (action === 'install') await whileBusy(event.target as HTMLButtonElement, () => installDevelopedSkill(dir))
-    else if (action === 'open') await API.openPath(dir)
-    else if (action === 'again') await openSkillDevModal(session)
-    else if (action === 'clear') clearSkdevRecord()
+  const folder = () => shownSession()?.result?.dir ?? ''
+  onPress($('#panel-process'), {
+    stop: stopSkillDev,
+    install: (_, button) => whileBusy(button, () => installDevelopedSkill(folder())),
+    open: () => API.openPath(folder()),
+    again: () => openSkillDevModal(shownSession()),
+    clear: clearSkdevRecord,
   })
 }

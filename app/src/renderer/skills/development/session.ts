@@ -1,5 +1,5 @@
 /** The life of the page's session: its start, its events, its end. */
-import type { SkillDevNews } from '../../../shared/skills/development'
+import type { SkillDevData, SkillDevNews } from '../../../shared/skills/development'
 import { $, API, bracketed, closeDialogs, closeModal, modelOf, noteSent, state, toast } from '../../common'
 import { activateTask, renderChatFor } from '../../tasks/chat'
 import { NO_TASK } from '../../tasks/chat/view'
@@ -116,23 +116,33 @@ export async function stopSkillDev(): Promise<boolean> {
 export function onSkdevEvent(event: SkillDevNews): void {
   const session = state.skdev
   if (!session || !event) return
-  const { type, data } = event
-  const log = (kind: LogLine['type'], text: string) => text && skdevAddLine(session, kind, text)
-  if (type === 'status') log('status', data.text)
-  else if (type === 'tool') log('tool', skdevToolText(data))
-  else if (type === 'delta') skdevAddLine(session, 'delta', data.text, data.kind ?? 'text')
-  else if (type === 'done') {
-    Object.assign(session, { status: 'done', result: data, name: data.name || session.name, tokens: data.tokens })
-    log('status', data.ok ? '✅ 技能包生成完成' : '⚠️ 生成完成但未通过校验（详见右侧「执行结果」）')
-  } else if (type === 'error') {
-    const { cancelled, message, tokens } = data
+  if (!Object.hasOwn(TAKING, event.type)) return
+  const take = TAKING[event.type] as (session: SkillDevState, data: typeof event.data) => void
+  take(session, event.data)
+  skdevChatMirror(session, event)
+  if (event.type === 'done' || event.type === 'error') afterSkdevEnds(session)
+}
+
+/** What each kind of event changes in the session's record. */
+const TAKING: { [Type in keyof SkillDevData]: (session: SkillDevState, data: SkillDevData[Type]) => void } = {
+  status: (session, { text }) => log(session, 'status', text),
+  tool: (session, call) => log(session, 'tool', skdevToolText(call)),
+  delta: (session, { text, kind = 'text' }) => skdevAddLine(session, 'delta', text, kind),
+  done(session, result) {
+    const { ok, name, tokens } = result
+    Object.assign(session, { status: 'done', result, name: name || session.name, tokens })
+    log(session, 'status', ok ? '✅ 技能包生成完成' : '⚠️ 生成完成但未通过校验（详见右侧「执行结果」）')
+  },
+  error(session, { cancelled, message, tokens }) {
     const errorMsg = cancelled ? '用户已停止' : message || '生成失败'
     Object.assign(session, { status: cancelled ? 'stopped' : 'error', errorMsg, tokens })
-    if (cancelled) log('status', '⏹ 生成已停止')
-    else log('err', `❌ ${errorMsg}`)
-  } else return
-  skdevChatMirror(session, event)
-  if (type === 'done' || type === 'error') afterSkdevEnds(session)
+    if (cancelled) log(session, 'status', '⏹ 生成已停止')
+    else log(session, 'err', `❌ ${errorMsg}`)
+  },
+}
+
+function log(session: SkillDevState, kind: LogLine['type'], text: string): void {
+  if (text) skdevAddLine(session, kind, text)
 }
 
 /** The main process has no session that could tell of it. */

@@ -2,6 +2,7 @@
 
 import {
   $,
+  type Actions,
   API,
   callPage,
   confirmRemoval,
@@ -9,8 +10,8 @@ import {
   html,
   type Markup,
   modalShell,
+  onPress,
   openModal,
-  pressed,
   say,
   state,
   toast,
@@ -47,29 +48,23 @@ export function showSkillsUnlessBusy(): void {
 }
 
 function watchButtons(mask: HTMLElement): void {
-  $('.skill-actions', mask).addEventListener('click', event => {
-    const { action } = pressed(event)
-    if (action) return ACTIONS[action]!(event.target as HTMLButtonElement)
-  })
-  $('.skills', mask).addEventListener('click', event => {
-    const { action, id } = pressed(event)
-    if (action && id) return ROW_ACTIONS[action]!(id, event.target as HTMLInputElement)
-  })
+  onPress($('.skill-actions', mask), ACTIONS)
+  onPress($('.skills', mask), ROW_ACTIONS)
 }
 
-const ACTIONS: Record<string, (button: HTMLButtonElement) => unknown> = {
-  upload: button => whileBusy(button, uploadSkill),
-  batch: () => uploadBatch(),
+const ACTIONS: Actions = {
+  upload: (_, button) => whileBusy(button, uploadSkill),
+  batch: uploadBatch,
   develop: () => callPage('openSkillDevModal'),
-  tools: () => openToolsModal(),
-  sync: button => whileBusy(button, sync),
+  tools: openToolsModal,
+  sync: (_, button) => whileBusy(button, sync),
   market: openSkillMarket,
   promote: openSkillPromoteModal,
 }
 
 const skillOf = (id: string) => state.skills.find(skill => skill.id === id)
 
-const ROW_ACTIONS: Record<string, (id: string, control: HTMLInputElement) => unknown> = {
+const ROW_ACTIONS: Actions<HTMLInputElement> = {
   async toggle(id, control) {
     const answer = await API.skillToggle(id)
     if (answer.ok) setSkills(answer.value)

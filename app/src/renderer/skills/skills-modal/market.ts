@@ -1,5 +1,5 @@
 /** The dialog that leads to the skill market, whose address is a setting. */
-import { API, copyText, html, modalShell, openModal, pressed, state, toast } from '../../common'
+import { API, copyText, html, modalShell, onPress, openModal, state, toast } from '../../common'
 
 export function openSkillMarket(): void {
   const address = state.settings?.skillMarketUrl?.trim()
@@ -16,13 +16,11 @@ export function openSkillMarket(): void {
   const foot = html`
     <button type="button" class="btn" data-do="copy">复制网址</button>
     <button type="button" class="btn main" data-do="open">在浏览器中打开</button>`
-  openModal(modalShell('技能市场', body, foot)).addEventListener('click', async event => {
-    const { action } = pressed(event)
-    if (action === 'open') {
+  onPress(openModal(modalShell('技能市场', body, foot)), {
+    async open() {
       const answer = await API.openExternal(address)
       if (!answer.ok) toast(answer.error.message, 'error')
-    } else if (action === 'copy') {
-      await copyText(address, '网址已复制')
-    }
+    },
+    copy: () => copyText(address, '网址已复制'),
   })
 }

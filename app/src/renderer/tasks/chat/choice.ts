@@ -18,22 +18,31 @@ export function mediaAgent() {
 /** Nothing when something is missing, which the user has then been told. */
 export async function chosenParams(): Promise<Choice | null> {
   const attachments = [...state.attachments]
-  const complete = (choice: Choice): Choice => ({ ...choice, ...knowledgeFor(choice), attachments })
-  if (state.mode === 'single') {
-    const agent = chosenAgent()
-    if (!agent) return refuse('请选择 Agent（单Agent模式）')
-    return complete({ mode: 'single', agentIds: [agent.id] })
-  }
-  if (state.mode === 'manual') {
-    const modelConfigId = value('#tb-model') || (await reloadedModel())
-    if (!modelConfigId) {
-      const backend = state.edition === 'client' ? '' : '，或确认平台后台已连接模型后重试'
-      return refuse(`没有可用模型：请先在【大模型设置】保存/激活模型${backend}`, 6000)
-    }
-    return complete({ mode: 'manual', modelConfigId, skillIds: [...state.manualSkillIds] })
-  }
-  const steps = state.mode === 'multi' ? chosenAgents() : chosenWorkflow()
-  if (!steps) return null
+  const choice = await chosenDoers()
+  return choice && { ...choice, ...knowledgeFor(choice), attachments }
+}
+
+function chosenDoers(): Choice | null | Promise<Choice | null> {
+  if (state.mode === 'single') return oneAgent()
+  if (state.mode === 'manual') return modelByHand()
+  const steps = state.mode === 'multi' ? severalAgents() : chosenWorkflow()
+  return steps && onMainFile(steps)
+}
+
+function oneAgent(): Choice | null {
+  const agent = chosenAgent()
+  return agent ? { mode: 'single', agentIds: [agent.id] } : refuse('请选择 Agent（单Agent模式）')
+}
+
+async function modelByHand(): Promise<Choice | null> {
+  const modelConfigId = value('#tb-model') || (await reloadedModel())
+  if (modelConfigId) return { mode: 'manual', modelConfigId, skillIds: [...state.manualSkillIds] }
+  const backend = state.edition === 'client' ? '' : '，或确认平台后台已连接模型后重试'
+  return refuse(`没有可用模型：请先在【大模型设置】保存/激活模型${backend}`, 6000)
+}
+
+/** Steps that follow each other work on one document. */
+function onMainFile(steps: Choice): Choice | null {
   if (!state.mainFile) {
     return refuse(
       '多Agent 任务必须先设置【主载体文件】：请点击工具栏「主载体文件」按钮选择（由第一步生成新文件 或 选择已有文件）',
@@ -41,7 +50,7 @@ export async function chosenParams(): Promise<Choice | null> {
     )
   }
   const { mode, name, path } = state.mainFile
-  return complete({ ...steps, mainFile: mode === 'generate' ? { mode, name } : { mode, name, path } })
+  return { ...steps, mainFile: mode === 'generate' ? { mode, name } : { mode, name, path } }
 }
 
 /** Who works on a task, step by step. Nobody stands for a step without an agent. */
@@ -61,7 +70,7 @@ function knowledgeFor(choice: Choice): Pick<Choice, 'kbEnabled' | 'kbIds'> {
   return { kbEnabled: searched.length > 0, kbIds: choice.mode === 'single' ? searched : basesOf() }
 }
 
-function chosenAgents(): Choice | null {
+function severalAgents(): Choice | null {
   const agentIds = [...$<HTMLSelectElement>('#tb-agent-multi').selectedOptions].map(option => option.value)
   return agentIds.length > 0 ? { mode: 'multi', agentIds } : refuse('请至少选择一个 Agent（多Agent模式）')
 }

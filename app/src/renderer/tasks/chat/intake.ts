@@ -23,7 +23,7 @@ const isKnownTask = (id: string): boolean =>
   Object.hasOwn(state.tasksLive, id) || Object.hasOwn(state.chatLog, id) || state.tasks.some(task => task.id === id)
 
 export function onTaskEvent(given: TaskEvent): void {
-  const { taskId: id, stepIndex = -1 } = given
+  const { taskId: id } = given
   if (!id) return
   if (!isKnownTask(id)) {
     holdBack(id, given)
@@ -32,29 +32,27 @@ export function onTaskEvent(given: TaskEvent): void {
   replayEvents(id)
   const event = inParagraphs(given)
   applyLiveEvent(event)
-  const { mainFileInfo, stepStart, stepEnd, stepKbHits, kbRoot, kbNotes, stepFileCheck, taskStopping, taskEnd } = event
+  tellInChat(id, event)
+  renderLiveProcess(event)
+  const { stepStart, stepEnd, videoProgress, stepFileCheck, taskStopping, taskEnd } = event
+  if (stepStart || stepEnd || videoProgress) {
+    taskLive(id).progress = videoProgress
+    scheduleTaskListRender()
+  }
+  if (stepFileCheck) showStepConfirmModal(id, stepFileCheck)
+  if (taskStopping) beginStop(id)
+  if (taskEnd) endTask(id, taskEnd)
+}
+
+function tellInChat(id: string, { stepIndex = -1, ...news }: TaskEvent): void {
+  const { mainFileInfo, stepStart, event, stepEnd, stepKbHits, kbRoot, kbNotes, stepFileCheck } = news
   if (mainFileInfo) addChatSystem(id, aboutMainFile(mainFileInfo))
   if (stepStart) openAnswer(id, stepIndex)
-  if (event.event) addStepEvent(id, stepIndex, event.event)
+  if (event) addStepEvent(id, stepIndex, event)
   if (stepEnd) closeAnswer(id, stepIndex, stepEnd)
   const hits = aboutHits(stepKbHits, kbRoot, kbNotes)
   if (hits) addHits(id, stepIndex, hits)
-  if (stepFileCheck) {
-    addChatSystem(id, aboutFileCheck(stepFileCheck))
-    showStepConfirmModal(id, stepFileCheck)
-  }
-  renderLiveProcess(event)
-  if (stepStart || stepEnd || event.videoProgress) {
-    taskLive(id).progress = event.videoProgress
-    scheduleTaskListRender()
-  }
-  if (taskStopping) {
-    endPending(id)
-    tellEnding(id, '正在停止任务…', true)
-    dropStepConfirms(id)
-    markTaskEnded(id, 'stopped')
-  }
-  if (taskEnd) endTask(id, taskEnd)
+  if (stepFileCheck) addChatSystem(id, aboutFileCheck(stepFileCheck))
 }
 
 /** Streamed pieces are joined, so that a late answer costs no text. */
@@ -93,6 +91,13 @@ export function flushBufferedEvents(): void {
   for (const id of Object.keys(state.chatBuffered)) if (state.tasks.some(task => task.id === id)) replayEvents(id)
 }
 
+function beginStop(id: string): void {
+  endPending(id)
+  tellEnding(id, '正在停止任务…', true)
+  dropStepConfirms(id)
+  markTaskEnded(id, 'stopped')
+}
+
 function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']>): void {
   const live = taskLive(id)
   const isFirstEnd = !live.ended
@@ -101,15 +106,15 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
   dropStepConfirms(id)
   endPending(id)
   for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
-  const reason = saysInChat(id, error) ? '' : error
-  const news = ENDS[status] ?? `任务失败 ❌ ${reason}`.trim()
+  const newsWith = (reason: string) => ENDS[status] ?? `任务失败 ❌ ${reason}`.trim()
+  const news = newsWith(saysInChat(id, error) ? '' : error)
   tellEnding(id, news)
   if (state.currentTaskId === id) {
     if (isFirstEnd) speak(news)
     // At once: a second end would overtake the first one's answer.
     if (isFirstEnd) switchPanelTab('process')
     void loadTaskDetail(id)
-  } else if (!isBehindGroupChat(id)) tellEnd(id, status, ENDS[status] ?? `任务失败 ❌ ${error}`)
+  } else if (!isBehindGroupChat(id)) tellEnd(id, status, newsWith(error))
   void refreshTaskList()
 }
 

@@ -110,10 +110,6 @@ async function follow(
   work: Work,
 ): Promise<boolean> {
   let awaited = owed
-  const end = (text: string, last: Patch) => {
-    show(text)
-    patch({ output: text, ...last })
-  }
   patch({ progress: owed ? '正在取回已提交的结果…' : '提交生成任务…' })
   const ending = await work({
     folder,
@@ -132,36 +128,54 @@ async function follow(
     },
     onDownload: () => patch({ progress: '正在下载到本地…' }),
   })
+  const isEarlier = awaited !== undefined && awaited === owed
+  const { text, last, isOwed } = outcomeOf(ending, { kindText, awaited, isEarlier })
+  show(text)
+  if (last) patch({ output: text, ...last })
+  return isOwed
+}
+
+interface Outcome {
+  text: string
+  /** For the runner, which knows of a stop already. */
+  last?: Patch
+  isOwed: boolean
+}
+
+interface Pursued {
+  kindText: string
+  awaited: AwaitedResult | undefined
+  /** An earlier round has submitted it. */
+  isEarlier: boolean
+}
+
+function outcomeOf(ending: Ending, { kindText, awaited, isEarlier }: Pursued): Outcome {
   const where = awaited ? whereToFetch(awaited) : ''
   switch (ending.kind) {
     case 'stopped':
-      show(`⏹ ${kindText}已停止。${where}`)
-      return awaited !== undefined
+      return { text: `⏹ ${kindText}已停止。${where}`, isOwed: awaited !== undefined }
     case 'error': {
       const message = [ending.message, where].filter(Boolean).join('\n')
-      end(`❌ ${message}`, { status: 'failed', error: message, output: message })
-      return awaited !== undefined
+      const last: Patch = { status: 'failed', error: message, output: message }
+      return { text: `❌ ${message}`, last, isOwed: awaited !== undefined }
     }
     // The result stays awaited: it may be there all the same, at an address or a path that the user has yet to mend.
     case 'failed': {
       const output = `${kindText}失败：${ending.message}`
-      end(`❌ ${output}`, { status: 'failed', error: ending.message, output })
-      return false
+      return { text: `❌ ${output}`, last: { status: 'failed', error: ending.message, output }, isOwed: false }
     }
     case 'not-fetched': {
-      const { address, message } = ending
+      const { address, message, isGone } = ending
       const text = address
         ? `✅ ${kindText}完成：${address}（下载失败：${message}，可到服务商控制台下载）`
         : `✅ ${kindText}完成，但未能保存到本地：${message}\n${where}`
-      end(text, { status: 'done' })
-      return !ending.isGone
+      return { text, last: { status: 'done' }, isOwed: !isGone }
     }
     case 'made': {
       const { path, address } = ending
-      const isOwed = owed !== undefined && awaited === owed
-      const news = isOwed ? '\n这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接。' : ''
-      end(`✅ ${kindText}完成，已下载到本地：${path}${news}`, { status: 'done', resultPath: path, resultUrl: address })
-      return false
+      const news = isEarlier ? '\n这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接。' : ''
+      const text = `✅ ${kindText}完成，已下载到本地：${path}${news}`
+      return { text, last: { status: 'done', resultPath: path, resultUrl: address }, isOwed: false }
     }
   }
 }

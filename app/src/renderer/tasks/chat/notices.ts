@@ -1,4 +1,5 @@
 /** What the chat says about a task's main document and about what its knowledge bases gave. */
+import { shownScore } from '../../../shared/knowledge/documents'
 import type { MainDocumentRef, StepFileCheck, StepKbHit } from '../../../shared/tasks'
 import { doerOf, html, type Markup, numbered, state, verbatim } from '../../common'
 
@@ -31,14 +32,14 @@ function aboutFound(found: StepKbHit[], folders: string): Markup | null {
   return folders ? html`📚 本机知识库目录：${verbatim(folders)} —— 本次检索未命中相关片段（未改用其它目录）` : null
 }
 
-function aboutHit({ file, score, scoreType, vecScore, headingPath, text, parent }: StepKbHit, index: number): Markup {
-  const value = scoreType === '向量相似度' ? (vecScore ?? score) : score
+function aboutHit(hit: StepKbHit, index: number): Markup {
+  const { file, scoreType, headingPath, text, parent } = hit
   const place = headingPath?.length ? ` @${headingPath.join('/')}` : ''
   const found = text && html`：${verbatim(excerpt(text, 90))}`
   const section =
     parent?.text &&
     html`\n   ↳ 父层：${verbatim(parent.path?.join('/') || parent.heading)}：${verbatim(excerpt(parent.text, 60))}`
-  return html`<div>${index + 1}. ${verbatim(file)}（${scoreType || '相关度'} ${value}）${verbatim(place)}${found}${section}</div>`
+  return html`<div>${index + 1}. ${verbatim(file)}（${scoreType || '相关度'} ${shownScore(hit)}）${verbatim(place)}${found}${section}</div>`
 }
 
 const excerpt = (text: string, most: number) => `${text.replace(/\s+/g, ' ').slice(0, most)}…`

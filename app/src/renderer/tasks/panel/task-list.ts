@@ -124,24 +124,34 @@ export function watchTaskList(): void {
 async function onCard(id: string, action: string | undefined): Promise<void> {
   if (id === SKDEV_CARD) return onSkdevCard(action)
   const task = state.tasks.find(task => task.id === id)
-  if (!task) return
-  if (action === 'ask') return void callPage('openAskPanel', id)
-  if (action === 'stop') {
-    if (!(await requestStop(id, renderTaskList))) return
-    toast('已发出停止指令', 'success')
-    return refreshTaskList()
-  }
-  if (action === 'delete') return (await deleteTask(id, renderTaskList)) ? refreshTaskList() : undefined
-  if (action === 'continue') toggleContinuation(id)
-  else if (state.taskManage) toggleSelection(task)
-  else return isFinished(task) ? loadTaskDetail(id, true) : void callPage('activateTask', id)
-  renderTaskList()
+  if (task) await (CARD_ACTIONS[action ?? ''] ?? (state.taskManage ? toggleSelection : open))(task)
 }
 
+const CARD_ACTIONS: Record<string, (task: TaskSummary) => unknown> = {
+  ask: ({ id }) => callPage('openAskPanel', id),
+  async stop({ id }) {
+    if (!(await requestStop(id, renderTaskList))) return
+    toast('已发出停止指令', 'success')
+    await refreshTaskList()
+  },
+  async delete({ id }) {
+    if (await deleteTask(id, renderTaskList)) await refreshTaskList()
+  },
+  continue({ id }) {
+    toggleContinuation(id)
+    renderTaskList()
+  },
+}
+
+const open = (task: TaskSummary) =>
+  isFinished(task) ? loadTaskDetail(task.id, true) : callPage('activateTask', task.id)
+
 function toggleSelection(task: TaskSummary): void {
-  if (!isFinished(task)) return
-  if (state.taskSel[task.id]) delete state.taskSel[task.id]
-  else state.taskSel[task.id] = true
+  if (isFinished(task)) {
+    if (state.taskSel[task.id]) delete state.taskSel[task.id]
+    else state.taskSel[task.id] = true
+  }
+  renderTaskList()
 }
 
 async function onManageBar(action: string): Promise<void> {

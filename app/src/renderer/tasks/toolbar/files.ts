@@ -1,16 +1,8 @@
 /** Files that go with the next tasks, until the user takes them away. */
-import type { MediaKind, ReferenceLimits } from '../../../shared/connections/media'
+import type { ReferenceLimits } from '../../../shared/connections/media'
 import { $, apiPickFiles, elementOf, fileName, html, say, state, toast, verbatim } from '../../common'
-import { limitsOf } from '../../connections/reference-limits'
+import { endsAs, limitsOf, MEDIA_ENDINGS } from '../../connections/references'
 import { mediaAgent } from '../chat/choice'
-
-const REFERENCE_ENDINGS: Record<MediaKind, string[]> = {
-  image: ['png', 'jpg', 'jpeg', 'webp', 'bmp', 'gif'],
-  video: ['mp4', 'mov', 'webm', 'avi', 'mkv', 'm4v'],
-}
-
-export const endsAs = (path: string, kind: MediaKind): boolean =>
-  REFERENCE_ENDINGS[kind].some(ending => path.toLowerCase().endsWith(`.${ending}`))
 
 export async function addFiles(): Promise<void> {
   const agent = mediaAgent()
@@ -26,7 +18,7 @@ export async function addFiles(): Promise<void> {
 }
 
 function pickReferences(limits: ReferenceLimits | undefined): Promise<string[]> {
-  const { image, video } = REFERENCE_ENDINGS
+  const { image, video } = MEDIA_ENDINGS
   if (limits?.videos === 0) return apiPickFiles('添加参考图', [{ name: '图片', extensions: image }])
   const title = '添加参考素材（可多选图片/视频）：生图=多图融合、生视频=多图/多视频参考'
   return apiPickFiles(title, [{ name: '图片/视频', extensions: [...image, ...video] }])

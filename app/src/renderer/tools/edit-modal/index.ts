@@ -21,8 +21,8 @@ import {
   type Markup,
   mayDiscard,
   modalShell,
+  onPress,
   openModal,
-  pressed,
   say,
   setMarkup,
   state,
@@ -81,15 +81,14 @@ class ToolForm {
     this._field('code').value = code || skeleton
     this._field('runtime').addEventListener('change', () => this._showRuntime())
     this._showRuntime()
-    const actions: Record<string, (button: HTMLButtonElement) => unknown> = {
+    onPress(_mask, {
       add: () => this._table.add(),
       skeleton: () => this._insertSkeleton(),
       syntax: () => checkSyntax(this._field('code').value),
-      draft: button => this._draft(button),
-      save: button => this._save(button),
+      draft: (_, button) => this._draft(button),
+      save: (_, button) => this._save(button),
       test: () => openToolTestModal(id, { definition: this._definition(), mask: _mask }),
-    }
-    _mask.addEventListener('click', event => actions[pressed(event).action ?? '']?.(event.target as HTMLButtonElement))
+    })
   }
 
   private _field(name: string): HTMLInputElement {

@@ -11,8 +11,8 @@ import {
   closeModal,
   html,
   modalShell,
+  onPress,
   openModal,
-  pressed,
   setMarkup,
   state,
   toast,
@@ -39,14 +39,13 @@ class ImportDialog {
 
   constructor(private readonly _mask: HTMLElement) {
     watchTabs(_mask)
-    const actions: Record<string, (button: HTMLButtonElement) => Promise<void>> = {
-      read: button => this._read(button),
-      ticked: button => this._importTicked(button),
+    onPress(_mask, {
+      read: (_, button) => this._read(button),
+      ticked: (_, button) => this._importTicked(button),
       parse: () => this._parse(),
-      operation: button => this._importOperation(button),
-      definition: button => this._importDefinition(button),
-    }
-    _mask.addEventListener('click', event => actions[pressed(event).action ?? '']?.(event.target as HTMLButtonElement))
+      operation: (_, button) => this._importOperation(button),
+      definition: (_, button) => this._importDefinition(button),
+    })
     $('.operations', _mask).addEventListener('change', () => this._showOperation())
   }
 

@@ -10,8 +10,8 @@ import {
   html,
   type Markup,
   modalShell,
+  onPress,
   openModal,
-  pressed,
   setMarkup,
   toast,
   verbatim,
@@ -58,15 +58,18 @@ class TestBench {
     private _form?: OpenForm,
   ) {
     this._output = $('.tool-output', _mask)
-    _mask.addEventListener('click', async event => {
-      const { action, id = '' } = pressed(event)
-      if (action === 'folder' || action === 'file') await pickPath(event.target as HTMLElement, id)
-      if (action === 'back') closeModal(_mask)
-      if (action !== 'run') return
-      const { values, bad } = valuesIn(_mask, _tool)
-      if (bad === undefined) await this._run(values)
-      else toast(`参数 ${bad} 不是合法 JSON`, 'error')
+    onPress(_mask, {
+      folder: (name, button) => pickPath(button, name),
+      file: (name, button) => pickPath(button, name),
+      back: () => closeModal(_mask),
+      run: () => this._runWithInputs(),
     })
+  }
+
+  private async _runWithInputs(): Promise<void> {
+    const { values, bad } = valuesIn(this._mask, this._tool)
+    if (bad === undefined) await this._run(values)
+    else toast(`参数 ${bad} 不是合法 JSON`, 'error')
   }
 
   /** A run that follows a repair keeps the account of it above itself. */

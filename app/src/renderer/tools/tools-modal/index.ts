@@ -6,9 +6,9 @@ import {
   answerOf,
   confirmRemoval,
   modalShell,
+  onPress,
   openModal,
   panelOf,
-  pressed,
   redrawList,
   toast,
   watchTabs,
@@ -38,7 +38,7 @@ export function openToolsModal(): void {
 
   const switchOf = (id: string) => $<HTMLInputElement>(`[data-id="${CSS.escape(id)}"] .switch`, panel)
 
-  const actions: Record<string, (id: string, button: HTMLButtonElement) => unknown> = {
+  onPress(panel, {
     new: () => openToolEditModal(''),
     import: () => openToolImportModal(),
     check: (_, button) => openCheckReport(button),
@@ -50,10 +50,6 @@ export function openToolsModal(): void {
     edit: id => openToolEditModal(id),
     switch: id => toggle(id, switchOf(id)),
     remove: id => remove(tools.find(tool => tool.id === id)!, reload),
-  }
-  panel.addEventListener('click', event => {
-    const { action = '', id = '' } = pressed(event)
-    return actions[action]?.(id, event.target as HTMLButtonElement)
   })
   void reload()
 }
