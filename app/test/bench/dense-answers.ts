@@ -45,6 +45,7 @@ export async function measureDenseAnswers(): Promise<Figure[]> {
   const server = await startModelServer(({ body }) => {
     const asked = JSON.stringify(body.messages)
     if (asked.includes('续写')) return { pieces: growing(), everyMs: EVERY_MS }
+    if (asked.includes('引号')) return ['“'.repeat(SHOWN_CHARACTERS)]
     return [asked.includes('长文') ? LONG : '好的。']
   })
   const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
@@ -57,17 +58,21 @@ export async function measureDenseAnswers(): Promise<Figure[]> {
     await page.reload()
     await page.click('[data-mode=manual]')
     const processorTime = await clockOf(page)
-    for (const request of ['短文', '长文']) {
+    for (const request of ['短文', '长文', '引号']) {
       await send(page, request)
       await page.locator('.task:not(.running)', { hasText: request }).waitFor({ state: 'attached' })
     }
-    const openings: number[] = []
-    while (openings.length < OPENINGS) {
-      await open(page, '短文')
-      const begin = await processorTime()
-      await open(page, '长文')
-      openings.push((await processorTime()) - begin)
+    const timeToOpen = async (request: string) => {
+      const openings: number[] = []
+      while (openings.length < OPENINGS) {
+        await open(page, '短文')
+        const begin = await processorTime()
+        await open(page, request)
+        openings.push((await processorTime()) - begin)
+      }
+      return median(openings)
     }
+    const [markdown, marks] = [await timeToOpen('长文'), await timeToOpen('引号')]
     await send(page, '续写')
     const figures = await figuresWhileTyping(page, 'dense Markdown is written')
     const begin = await processorTime()
@@ -76,9 +81,10 @@ export async function measureDenseAnswers(): Promise<Figure[]> {
     return [
       {
         what: `processor time to open ${SHOWN_CHARACTERS} characters of Markdown`,
-        value: median(openings),
+        value: markdown,
         unit: 'ms',
       },
+      { what: `the same for ${SHOWN_CHARACTERS} quotation marks, of that`, value: marks / markdown, unit: 'times' },
       ...figures,
       { what: 'processor time while dense Markdown is written', value: (busy / WATCHED_MS) * 100, unit: '%' },
     ]

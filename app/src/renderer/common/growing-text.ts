@@ -17,6 +17,9 @@ const SAMPLE_CHARS = 200
 /** As many fill a view. */
 const READ_FIRST = 6
 
+/** No line may break between them, and a browser looks for a place where it may through all that a model repeats. */
+const MARKS = /\p{P}{1000}/u
+
 type Setting = typeof typeset
 
 interface Block {
@@ -47,8 +50,8 @@ export const showWriting = (element: HTMLElement, text: string): void => grow(el
 /** A text that doesn't grow, set like a document. */
 export const writing = (text: string): Markup => html`${blocksOf(text, [], typeset).map(blockOf)}`
 
-const blockOf = ({ markup, isSet, waiting }: NewBlock): Markup =>
-  html`<span class="text-block ${isSet && 'set-block'}" data-fences="${waiting ? JSON.stringify(waiting) : ''}">${markup}</span>`
+const blockOf = ({ text, markup, isSet, waiting }: NewBlock): Markup =>
+  html`<span class="text-block ${isSet && 'set-block'} ${MARKS.test(text) && 'marks-only'}" data-fences="${waiting ? JSON.stringify(waiting) : ''}">${markup}</span>`
 
 /** Once, when the page starts. */
 export function watchWritings(): void {
@@ -104,7 +107,10 @@ function grow(element: HTMLElement, text: string, setting: Setting): void {
   for (const [index, block] of blocksOf((last?.text ?? '') + added, last?.fences ?? [], setting).entries()) {
     const standing = index === 0 && last?.element
     const box = standing || element.appendChild(elementOf(blockOf(block)))
-    if (standing) redraw(box, block.markup)
+    if (standing) {
+      redraw(box, block.markup)
+      box.classList.toggle('marks-only', MARKS.test(block.text))
+    }
     blocks.push({ element: box, text: block.text, fences: block.fences })
   }
   shown.set(element, { text, blocks })

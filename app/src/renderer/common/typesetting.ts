@@ -85,24 +85,33 @@ const RULE = /^\s*([-*_])(?:[ \t]*\1){2,}\s*$/
 /** What stands before the words of an item, or of a line that goes on with one. */
 const ITEM = /^([ \t]*)(?:[-*+•]|\d{1,3}[.)])[ \t]+|^( {2,}|\t\s*)(?=\S)/
 
-/** In blanks. */
-const DEEPEST = 20
-
+/** Nothing for an ordinary line. */
 function specialLine({ text, end }: Line): Markup | undefined {
   const isOpen = end === ''
   if (!text.trim()) return isOpen ? undefined : html`<span class="set-blank">${text}</span>`
   if (RULE.test(text)) return sign(text)
-  const heading = HEADING.exec(text)
-  if (heading) {
-    const [start, , spaced, close] = heading
-    const level = (spaced ?? close!).length
-    return html`<b class="set-heading" data-level="${level}">${sign(start)}${wordsOf(text.slice(start.length), isOpen)}</b>`
-  }
-  const quote = QUOTE.exec(text)?.[0]
-  if (quote) return html`<span class="set-quote">${sign(quote)}${wordsOf(text.slice(quote.length), isOpen)}</span>`
-  const item = ITEM.exec(text)
-  if (!item) return undefined
-  const [start, before, goingOn] = item
+  return headingOf(text, isOpen) ?? quoteOf(text, isOpen) ?? itemOf(text, isOpen)
+}
+
+function headingOf(text: string, isOpen: boolean): Markup | undefined {
+  const [start, , spaced, close] = HEADING.exec(text) ?? []
+  if (!start) return undefined
+  const level = (spaced ?? close!).length
+  return html`<b class="set-heading" data-level="${level}">${sign(start)}${wordsOf(text.slice(start.length), isOpen)}</b>`
+}
+
+function quoteOf(text: string, isOpen: boolean): Markup | undefined {
+  const start = QUOTE.exec(text)?.[0]
+  if (!start) return undefined
+  return html`<span class="set-quote">${sign(start)}${wordsOf(text.slice(start.length), isOpen)}</span>`
+}
+
+/** In blanks. */
+const DEEPEST = 20
+
+function itemOf(text: string, isOpen: boolean): Markup | undefined {
+  const [start, before, goingOn] = ITEM.exec(text) ?? []
+  if (!start) return undefined
   const spaces = (before ?? goingOn!).replaceAll('\t', '    ').length
   // What goes on with an item stands below its words, as far in as its sign is wide.
   const depth = before === undefined ? (spaces > 3 ? spaces - 2 : 0) : spaces
