@@ -14,6 +14,7 @@ import { outOfReachBlock } from '../bindings/out-of-reach'
 import { removedBlock } from '../bindings/removed-resources'
 import { hasTools, type StepTools } from '../bindings/step-tools'
 import type { RunContext } from '../context'
+import type { KnowledgeBases, RunDependencies } from '../dependencies'
 import { isDocx } from '../files/word-files'
 import { PICTURE_INPUTS, pictureDutyBlock } from '../pictures/instructions'
 import { pictureRoleOf } from '../pictures/roles'
@@ -57,7 +58,7 @@ export interface InstructionRequest {
   isConfined?: boolean
 }
 
-interface StepInstruction {
+export interface StepInstruction {
   instruction: string
   kbHits: StepKbHit[]
   /** The folders of the selected knowledge bases. */
@@ -69,17 +70,17 @@ interface StepInstruction {
 }
 
 export async function buildInstruction(context: RunContext, request: InstructionRequest): Promise<StepInstruction> {
-  const { deps, httpProbeCache } = context
+  const { deps } = context
   const { modelConfig, tools, kbEnabled, mainFile, outDir, isConfined } = request
-  const { services, apps, mcpPlugins, skillIds, tvKbIds } = tools
+  const { skillIds, tvKbIds } = tools
   const direct = modelConfig?.standalone === true
   const canAct = !direct || hasTools(tools)
   const lang = getLang()
   const bases = request.kbIds.length > 0 ? deps.kb.rootsFor(request.kbIds) : []
   const roots = bases.map(({ root }) => root)
   const pictureRole = pictureRoleOf(deps.skills, request.agent?.name ?? '', skillIds)
-  const isSearched = kbEnabled && bases.length > 0 && !pictureRole
-  const clean = (text: string) => neutralizeLegacyKbPaths(text, roots, isSearched)
+  const clean = (text: string) =>
+    neutralizeLegacyKbPaths(text, roots, kbEnabled && bases.length > 0 && pictureRole === null)
   const agent = request.agent && { ...request.agent, description: clean(request.agent.description) }
 
   // Providers keep the beginning that one request shares with the last: what a task's steps have in common comes first.
@@ -90,44 +91,17 @@ export async function buildInstruction(context: RunContext, request: Instruction
 
   stable.push(roleLine(agent, lang), identityBlock(lang))
   if (direct) stable.push(isConfined ? ONLY_RUN_SCRIPT : directToolsBlock(tools, outDir, deps.tools))
-  const libraries = tvKbIds.length > 0 ? deps.tavrin.boundKbs(tvKbIds) : undefined
-  if (libraries) stable.push(tripleKnowledgeBlock(libraries, deps.tavrin))
+  if (tvKbIds.length > 0) stable.push(tripleKnowledgeBlock(deps.tavrin.boundKbs(tvKbIds), deps.tavrin))
 
-  varying.push(
-    workflowMemoryBlock(request.memory, clean),
-    agentMemoryBlock(agent),
-    mainFile
-      ? await mainDocumentBlock(context.wordMarks, { ...mainFile, isConfined }, outDir, remaining(), canAct)
-      : '',
-  )
-
-  let found: KbAnswer | undefined
-  let kbNotes: string[] = []
-  if (pictureRole) varying.push(PICTURE_INPUTS)
-  else if (kbEnabled) {
-    const missing = request.kbIds.length - bases.length
-    kbNotes = missing > 0 ? [missingBasesNote(missing, request.agent)] : []
-    if (isSearched) {
-      const { notes, ...answer } = await deps.kb.search(request.input, request.kbIds, undefined, request.before)
-      kbNotes.push(...notes)
-      found = { ...answer, notes: kbNotes }
-      varying.push(kbResultsBlock(bases, found, remaining()), kbScopeRule(bases))
-    } else varying.push(...kbNotes.map(warning), KB_NOT_CONFIGURED)
+  varying.push(workflowMemoryBlock(request.memory, clean), agentMemoryBlock(agent))
+  if (mainFile) {
+    const document = { ...mainFile, isConfined }
+    varying.push(await mainDocumentBlock(context.wordMarks, document, outDir, remaining(), canAct))
   }
+  const found = kbEnabled && !pictureRole ? await searchKnowledge(deps, request, bases, remaining()) : undefined
+  varying.push(...(pictureRole ? [PICTURE_INPUTS] : (found?.blocks ?? [])))
 
-  const known = services.map(async service => ({ ...service, reachable: await httpProbeCache.get(service.id) }))
-  stable.push(
-    httpServicesBlock(await Promise.all(known), direct),
-    imageSearchBlock(services, request.agent, outDir),
-    localAppsBlock(apps),
-    mcpPluginsBlock(mcpPlugins, apps.length > 0),
-    removedBlock(tools.removed),
-    outOfReachBlock(tools.outOfReach ?? []),
-  )
-  const programPath = agent?.pluginPath
-  if (canAct && programPath && programPath !== NO_PROGRAM && services.length + apps.length + mcpPlugins.length === 0) {
-    stable.push(programPathBlock(programPath))
-  }
+  stable.push(...(await resourceBlocks(context, request, direct, canAct)))
   if (pictureRole && mainFile && isDocx(mainFile.path)) varying.push(pictureDutyBlock(pictureRole, outDir))
   const budgetTokens = remaining()
   if (skillIds.length > 0 && budgetTokens > MIN_SKILL_BUDGET) {
@@ -137,9 +111,53 @@ export async function buildInstruction(context: RunContext, request: Instruction
 
   return {
     instruction: text(),
-    kbHits: (found?.hits ?? []).map(keptHit),
+    kbHits: (found?.answer?.hits ?? []).map(keptHit),
     kbRoot: roots.join('；'),
-    kbUsed: found !== undefined,
-    kbNotes,
+    kbUsed: found?.answer !== undefined,
+    kbNotes: found?.notes ?? [],
   }
+}
+
+interface FoundKnowledge {
+  blocks: string[]
+  notes: string[]
+  /** Nothing when there was no base to search. */
+  answer?: KbAnswer
+}
+
+async function searchKnowledge(
+  { kb }: Pick<RunDependencies, 'kb'>,
+  { agent, kbIds, input, before }: InstructionRequest,
+  bases: ReturnType<KnowledgeBases['rootsFor']>,
+  room: number,
+): Promise<FoundKnowledge> {
+  const missing = kbIds.length - bases.length
+  const lacking = missing > 0 ? [missingBasesNote(missing, agent)] : []
+  if (bases.length === 0) return { blocks: [...lacking.map(warning), KB_NOT_CONFIGURED], notes: lacking }
+  const found = await kb.search(input, kbIds, undefined, before)
+  const notes = [...lacking, ...found.notes]
+  const answer = { ...found, notes }
+  return { blocks: [kbResultsBlock(bases, answer, room), kbScopeRule(bases)], notes, answer }
+}
+
+/** The services, programs and plug-ins that are bound to the step, or were. */
+async function resourceBlocks(
+  { httpProbeCache }: RunContext,
+  { agent, tools, outDir }: InstructionRequest,
+  direct: boolean,
+  canAct: boolean,
+): Promise<string[]> {
+  const { services, apps, mcpPlugins, removed, outOfReach } = tools
+  const known = services.map(async service => ({ ...service, reachable: await httpProbeCache.get(service.id) }))
+  const programPath = agent?.pluginPath
+  const isBoundByPath = programPath && programPath !== NO_PROGRAM && [...services, ...apps, ...mcpPlugins].length === 0
+  return [
+    httpServicesBlock(await Promise.all(known), direct),
+    imageSearchBlock(services, agent, outDir),
+    localAppsBlock(apps),
+    mcpPluginsBlock(mcpPlugins, apps.length > 0),
+    removedBlock(removed),
+    outOfReachBlock(outOfReach ?? []),
+    canAct && isBoundByPath ? programPathBlock(programPath) : '',
+  ]
 }

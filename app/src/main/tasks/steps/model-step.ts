@@ -7,9 +7,10 @@ import { kindOf } from '../../connections/chat-models/failure'
 import { maxToolRounds } from '../../model-loop/budget'
 import { WatchedDocument } from '../../model-loop/built-in/watched-document'
 import { NO_COST } from '../../model-loop/tokens'
+import type { StepTexts } from '../../model-loop/work'
 import { awaitedSkillNames } from '../bindings/missing-skills'
 import { withinReach } from '../bindings/out-of-reach'
-import { resolveStepTools } from '../bindings/step-tools'
+import { resolveStepTools, type StepTools } from '../bindings/step-tools'
 import type { RunContext } from '../context'
 import { toolEventsOf } from '../events'
 import { changeableFiles, changedDocuments } from '../files/changed-documents'
@@ -32,83 +33,98 @@ interface Runner {
 }
 
 /** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
-export async function runModelStep({ context, backendSteps, saveNow }: Runner, given: ModelStep): Promise<void> {
-  const { round, step, position, plan, agent, before } = given
-  const { task, outDir } = round
+export async function runModelStep(runner: Runner, given: ModelStep): Promise<void> {
+  const { context, backendSteps } = runner
+  const { round, step, position } = given
   const isRouted = !given.connection?.standalone
-  const connection = await backendSteps.callable(step, given.connection)
-  const work = { ...given, connection }
-  if (plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
-  const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
+  const work = { ...given, connection: await backendSteps.callable(step, given.connection) }
+  if (given.plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const duty = await prepareImageDuty(context, round, step, position)
-  // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
-  if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
-  // An outside backend has file tools of its own.
-  const isOwn = isRouted && connection?.standalone
-  if (isOwn && !tools.files) Object.assign(tools, { files: true, filesAside: !task.mainFile })
-  const keepFiles = async () => {
-    await round.kept.keep(await filesToKeep(round, position === 0 ? round.before : await snapshotDir(outDir)))
-    step._keptFiles = round.kept.files
-    // Should the application be killed, the next start finds them.
-    if (step._keptFiles.length > 0) await saveNow(task)
-  }
-  const beforeFiles = tools.filesAside ? keepFiles : undefined
+  const tools = toolsFor(context, work, duty, isRouted)
   if (!canAct(work, tools)) step.isTextOnly = true
-  else if (!beforeFiles || tools.mcpPlugins.length > 0) await keepFiles()
-  const usable = connection?.standalone ? tools : withinReach(tools)
-  const compose = () => composeTexts(context, work, usable, duty)
+  else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(runner, work)
+  const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
   const texts = await compose()
 
   const report = duty.role === 'collect' && (await collectWithoutModel(context, round, step, tools))
   if (report) {
-    step.tokens = NO_COST
-    step.output = report
-    step._neededNoModel = true
+    Object.assign(step, { tokens: NO_COST, output: report, _neededNoModel: true })
     return
   }
-
-  const answer = connection?.standalone
-    ? runStandaloneStep(context, {
-        task,
-        step,
-        modelConfig: connection,
-        ...texts,
-        recompose: compose,
-        tools,
-        workDir: outDir,
-        document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
-        scriptPolicy: duty.scriptPolicy,
-        beforeFiles,
-        save: () => saveNow(task),
-      })
-    : backendSteps.run({
-        task,
-        step,
-        connection,
-        instruction: texts.instruction,
-        userPart: texts.fullUser,
-        outDir,
-      })
-  step.output = await answer.catch(explainOverflow)
-  if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
-  const lacking = awaitedSkillNames(context.deps, plan.skillIds)
-  if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
-  addNotes(step, ...(await documentNotes(context, round, step)))
-  const claims = { standalone: !isRouted, skillIds: plan.skillIds, workDir: outDir }
-  addNotes(step, ...(await verifyClaimedFiles(answerOf(step), claims)))
-  if (position === 0 && task.mainFile?.mode === 'generate') {
-    const made = await finalizeGeneratedDocxMain({
-      path: task.mainFile.path,
-      // One that names files which don't exist only reports on the work.
-      answer: doubtsOf(step).length > 0 ? '' : answerOf(step),
-      before: round.before,
-      failure: lastFailure(step),
-      isLocked: context.isFileLocked,
-    })
-    if (made) addNotes(step, made)
-  }
+  step.output = await answerOfModel(runner, work, { tools, duty, texts, compose }).catch(explainOverflow)
+  await addFindings(context, work, !isRouted)
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
+}
+
+/** What is bound to the step, and what it can't do without. */
+function toolsFor(context: RunContext, work: ModelStep, { role }: ImageDuty, isRouted: boolean): StepTools {
+  const { round, position, plan, agent, connection } = work
+  const { mainFile } = round.task
+  const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(round.task))
+  // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
+  const needsFiles = role !== null || (position === 0 && mainFile?.mode === 'generate')
+  if (tools.files || needsFiles) return { ...tools, files: true }
+  // An outside backend has file tools of its own.
+  return isRouted && connection?.standalone ? { ...tools, files: true, filesAside: !mainFile } : tools
+}
+
+async function keepFiles({ saveNow }: Pick<Runner, 'saveNow'>, { round, step, position }: ModelStep): Promise<void> {
+  const now = position === 0 ? round.before : await snapshotDir(round.outDir)
+  await round.kept.keep(await filesToKeep(round, now))
+  step._keptFiles = round.kept.files
+  // Should the application be killed, the next start finds them.
+  if (step._keptFiles.length > 0) await saveNow(round.task)
+}
+
+interface Means {
+  tools: StepTools
+  duty: ImageDuty
+  texts: StepTexts
+  compose(): Promise<StepTexts>
+}
+
+function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, compose }: Means): Promise<string> {
+  const { round, step, connection, before } = work
+  const { task, outDir } = round
+  if (!connection?.standalone) {
+    const { instruction, fullUser } = texts
+    return runner.backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
+  }
+  return runStandaloneStep(runner.context, {
+    task,
+    step,
+    modelConfig: connection,
+    ...texts,
+    recompose: compose,
+    tools,
+    workDir: outDir,
+    document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
+    scriptPolicy: duty.scriptPolicy,
+    beforeFiles: tools.filesAside ? () => keepFiles(runner, work) : undefined,
+    save: () => runner.saveNow(task),
+  })
+}
+
+/** What is found out about the answer stands beside it, and the document that it drafts is made. */
+async function addFindings(context: RunContext, { round, step, position, plan }: ModelStep, standalone: boolean) {
+  const { task, outDir, before } = round
+  const { skillIds } = plan
+  if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
+  const lacking = awaitedSkillNames(context.deps, skillIds)
+  if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
+  addNotes(step, ...(await documentNotes(context, round, step)))
+  addNotes(step, ...(await verifyClaimedFiles(answerOf(step), { standalone, skillIds, workDir: outDir })))
+  if (position > 0 || task.mainFile?.mode !== 'generate') return
+  const made = await finalizeGeneratedDocxMain({
+    path: task.mainFile.path,
+    // One that names files which don't exist only reports on the work.
+    answer: doubtsOf(step).length > 0 ? '' : answerOf(step),
+    before,
+    failure: lastFailure(step),
+    isLocked: context.isFileLocked,
+  })
+  if (made) addNotes(step, made)
 }
 
 /** Whatever goes wrong with a document, the answer is there. */

@@ -13,16 +13,7 @@ import { samePath } from '../../../system/paths'
 import { withLanguageRule } from '../../../system/user-language'
 import { estimateTokens } from '../../../system/util'
 import { getContextWindow, truncateToBudget } from '../../model-loop/budget'
-import {
-  cutAttachmentsNotice,
-  missingResultsNotice,
-  outOfReachNotice,
-  removedResourcesNotice,
-  TEXT_ONLY_NOTICE,
-} from '../../model-loop/resume'
-import { noticeEvent, stepEvent } from '../../model-loop/step-events'
 import type { StepTexts } from '../../model-loop/work'
-import { namesOf } from '../bindings/removed-resources'
 import { hasTools, type StepTools } from '../bindings/step-tools'
 import type { RunContext } from '../context'
 import { changeableFiles } from '../files/changed-documents'
@@ -35,11 +26,11 @@ import type { ImageDuty } from '../pictures'
 import type { StepPlan } from '../plans'
 import type { LiveStep } from '../records'
 import { isOver, type Round } from '../round'
-import { type AttachedText, attachedTexts, storeWhole } from './attached-texts'
+import { attachedTexts, storeWhole } from './attached-texts'
 import { readAttachments } from './attachments'
+import { tellKnowledge, tellOmissions } from './notices'
 import { priorRoundsText } from './prior-rounds'
 import { searchedBases } from './searched-bases'
-import { wantsFile } from './text-only'
 import { CUT_NOTE, composeUserPart, fairShares } from './user-part'
 
 export interface ModelStep {
@@ -64,68 +55,81 @@ export async function composeTexts(
   tools: StepTools,
   duty: ImageDuty,
 ): Promise<StepTexts> {
-  const { round, step, position, plan, agent, connection } = work
-  const { task, outDir, before } = round
-  const window = await getContextWindow(context, connection)
   const isActing = canAct(work, tools)
+  const window = await getContextWindow(context, work.connection)
   const room = inputRoom(window, isActing)
-  const attachments = isActing ? round.attachments : [...round.attachments, ...(await namedTexts(round))]
-  const attached = attachedTexts(context, { task, attachments }, isActing, tools.filesAside)
-  const files = earlierFiles(task, before)
-  const missing = task.round > 1 ? missingResults(task, before) : []
-  const priorWithin = (room: number) => priorRoundsText(task, files, room, missing)
-  const wholePrior = priorWithin(Number.POSITIVE_INFINITY)
-  const request = (!isActing && round.options.textRequest) || round.params.message
-  const userPart = (budget: number) => userPartOf(work, request, attached, budget)
-  const wanted = [userPart(Number.POSITIVE_INFINITY).wanted, estimateTokens(wholePrior)]
-  const built = await buildInstruction(context, {
-    agent,
-    modelConfig: connection,
-    tools,
-    input: step.input,
-    before: requestsBefore(work),
-    ...searchedBases(context.deps.kb, task, agent),
-    budget: Math.max(4000, room - Math.min(0.6 * room, sum(wanted))),
-    memory: plan.memory,
-    mainFile: await mainFileFor(round, position),
-    outDir,
-    isConfined: duty.scriptPolicy !== null,
-  })
-  step.kbHits = built.kbHits
-  const { kbHits, kbNotes, kbUsed } = built
-  // Where something kept it from being searched, nobody should read that a folder holds nothing.
-  const kbRoot = kbHits.length > 0 || kbNotes.length === 0 ? built.kbRoot : ''
-  step.kbRoot = kbRoot
-  if (kbUsed || kbNotes.length > 0) {
-    const stepKbHits = kbHits.slice(0, 5)
-    context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot, kbNotes })
-  }
-  for (const text of kbNotes) noteOnce(context, work, text)
+  const { userPart, unread } = await userPartOf(context, work, isActing, tools.filesAside)
+  const prior = priorRoundsOf(work.round)
+  const wanted = [composeUserPart(userPart, Number.POSITIVE_INFINITY).wanted, prior.wanted]
+  const instructionRoom = Math.max(4000, room - Math.min(0.6 * room, sum(wanted)))
+  const built = await instructionFor(context, work, tools, duty, instructionRoom)
+  tellKnowledge(context, work, built)
 
   const hasFileRules = isActing && !tools.filesAside
   const blocks = await stepBlocks(work, isActing, hasFileRules, duty)
   const fixed = estimateTokens(built.instruction) + estimateTokens(blocks.join('\n\n'))
   const [forUser = 0, forPrior = 0] = fairShares(wanted, Math.floor(Math.max(room - fixed, 0.25 * window)))
-  const { text: fullUser, isCut, cut } = userPart(forUser)
+  const { text: fullUser, isCut, cut } = composeUserPart(userPart, forUser)
   if (isActing) await storeWhole(cut)
-  // The user must know what the model hasn't seen, because its answer may not say so.
-  for (const omission of [...attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
-    noteOnce(context, work, omission)
-  }
-  const lost = missing.filter(({ nowAt }) => nowAt === '').map(({ path }) => basename(path))
-  if (lost.length > 0) showOnce(context, work, missingResultsNotice(lost))
-  const { removed } = tools
-  if (removed.length > 0) showOnce(context, work, removedResourcesNotice(removed.length, namesOf(removed)))
-  if (tools.outOfReach?.length) showOnce(context, work, outOfReachNotice(tools.outOfReach))
-  if (!isActing && wantsFile(task)) showOnce(context, work, TEXT_ONLY_NOTICE)
-  if (cut.length > 0) showOnce(context, work, cutAttachmentsNotice(cut.map(({ name }) => name)))
+  const remarks = [...unread, isCut ? CUT_NOTE : '']
+  tellOmissions(context, work, { remarks, missing: prior.missing, tools, isActing, cut })
 
-  const prior = forPrior < estimateTokens(wholePrior) ? priorWithin(forPrior) : wholePrior
-  const rest = [...blocks, prior, hasFileRules ? STABILITY_TEXT : ''].filter(text => text !== '').join('\n\n')
+  const parts = [...blocks, prior.within(forPrior), hasFileRules ? STABILITY_TEXT : '']
+  const rest = parts.filter(text => text !== '').join('\n\n')
   // Its own blocks have no budget. Together with the others they must leave room for an answer.
   const left = Math.floor(0.9 * window) - estimateTokens(fullUser) - estimateTokens(rest)
   return { instruction: withLanguageRule(`${truncateToBudget(built.instruction, left)}\n\n${rest}`.trim()), fullUser }
 }
+
+/** What the user asks of the step, and remarks on attachments that could not be read. */
+async function userPartOf(
+  context: RunContext,
+  { round, step, position }: ModelStep,
+  isActing: boolean,
+  filesAside: boolean | undefined,
+) {
+  const { task, params, options } = round
+  const named = isActing ? [] : await readAttachments(options.namedFiles ?? [], () => isOver(round))
+  const attachments = [...round.attachments, ...named]
+  const userPart = {
+    request: (!isActing && options.textRequest) || params.message,
+    cutMiddle: options.cutMiddle,
+    previousOutput: position > 0 ? step.input : '',
+    attachments: attachedTexts(context, { task, attachments }, isActing, filesAside),
+  }
+  return { userPart, unread: attachments.map(({ failure }) => failure) }
+}
+
+/** What earlier rounds have left. */
+function priorRoundsOf({ task, before }: Round) {
+  const files = earlierFiles(task, before)
+  const missing = missingResults(task, before)
+  const whole = priorRoundsText(task, files, Number.POSITIVE_INFINITY, missing)
+  const wanted = estimateTokens(whole)
+  const within = (room: number) => (room < wanted ? priorRoundsText(task, files, room, missing) : whole)
+  return { missing, wanted, within }
+}
+
+const instructionFor = async (
+  context: RunContext,
+  work: ModelStep,
+  tools: StepTools,
+  { scriptPolicy }: ImageDuty,
+  budget: number,
+) =>
+  buildInstruction(context, {
+    agent: work.agent,
+    modelConfig: work.connection,
+    tools,
+    input: work.step.input,
+    before: requestsBefore(work),
+    ...searchedBases(context.deps.kb, work.round.task, work.agent),
+    budget,
+    memory: work.plan.memory,
+    mainFile: await mainFileFor(work.round, work.position),
+    outDir: work.round.outDir,
+    isConfined: scriptPolicy !== null,
+  })
 
 /** A service that words the requests itself says in each what it is about. */
 function requestsBefore({ round: { task, number, options }, position }: ModelStep): string[] {
@@ -136,41 +140,11 @@ function requestsBefore({ round: { task, number, options }, position }: ModelSte
     .filter(Boolean)
 }
 
-const namedTexts = (round: Round) => readAttachments(round.options.namedFiles ?? [], () => isOver(round))
-
 const sum = (sizes: readonly number[]): number => sizes.reduce((all, size) => all + size, 0)
 
 /** What texts may take of a window, in tokens. Functions take room too, and so do the results of calling them. */
 const inputRoom = (window: number, isActing: boolean): number =>
   Math.floor(isActing ? Math.max(0.5 * window, 0.72 * window - 2500) : 0.8 * window)
-
-/** Texts are composed anew for a smaller window. */
-function noteOnce({ pushStepEvent }: RunContext, { round, step }: ModelStep, text: string): void {
-  const isKnown = step.events.some(({ data }) => data?.text === text)
-  if (text && !isKnown) pushStepEvent(step, round.task, stepEvent('ev/meta', { text }))
-}
-
-/** Among the model's words, where nobody misses it. */
-function showOnce({ pushStepEvent }: RunContext, { round, step }: ModelStep, text: string): void {
-  const isKnown = step.events.some(({ data }) => data?.chunk?.text === text)
-  if (!isKnown) pushStepEvent(step, round.task, noticeEvent(text))
-}
-
-const userPartOf = (
-  { round, step, position }: ModelStep,
-  request: string,
-  attachments: readonly AttachedText[],
-  budget: number,
-) =>
-  composeUserPart(
-    {
-      request,
-      cutMiddle: round.options.cutMiddle,
-      previousOutput: position > 0 ? step.input : '',
-      attachments,
-    },
-    budget,
-  )
 
 /** What is said to a step beside its agent's own instruction. */
 async function stepBlocks(
