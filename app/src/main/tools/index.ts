@@ -10,7 +10,7 @@
  * What a tool declares of its parameters (`param-schema.ts`) is both what models are told and what the values of each
  * call are made to fit; a call that lacks something stops there (`required-values.ts`). An interface gets them as its
  * document says (`placed-request.ts`), or, where somebody has written the tool by hand, by placeholders and method
- * (`http-request.ts`).
+ * (`http-request.ts`). `running-calls.ts` knows the calls under way.
  *
  * `invoke` never fails, counts the call and leaves a line in `tools-audit.log`. A script runs in a process of its own
  * with the user's rights, and the script guard doesn't judge it: code from a model is only compiled until the user has
@@ -39,15 +39,12 @@ import { failure, type InvokeContext } from './call'
 import { buildSchema, describeForAgent } from './descriptions'
 import { withEditsSince, withOutsideNames } from './edits'
 import { manifestStamp, moveToTrash, replaceCode, withManifest, writeManifest } from './folder'
-import { callHttp } from './http-call'
 import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
-import { callMcp, type McpInvoke } from './mcp-call'
+import type { McpInvoke } from './mcp-call'
 import { parseOpenApi } from './open-api'
-import { declaredValues } from './param-schema'
 import { EXAMPLE_CODE } from './presets'
 import { functionNameOf, recordOf } from './records'
-import { refuseWiderDeletion } from './required-values'
-import { callScript } from './script-call'
+import { RunningCalls } from './running-calls'
 import { hasFiles, validate } from './validation'
 
 /** Counts of calls are gathered for so long: a flow makes hundreds of calls a second. */
@@ -71,16 +68,24 @@ export class ToolsService {
 
   private readonly _tools: ScopedRecord<readonly ToolRecord[]>
   private _countsTimer: NodeJS.Timeout | undefined
-  private _hasQuit = false
   /** What each tool's `tool.json` was when it was read. */
   private readonly _manifests = new WeakMap<ToolRecord, string>()
-  /** The scripts and requests under way, each with what ends it. */
-  private readonly _running = new Map<AbortController, Promise<unknown>>()
+  private readonly _calls: RunningCalls
 
   constructor(private readonly _deps: ToolsDependencies) {
     this._tools = new ScopedRecord(_deps, 'tools', {
       ...listForm('registry', (tool: ToolRecord) => this._asWritten(tool)),
       leaving: () => void this._writeCounts(),
+    })
+    this._calls = new RunningCalls({
+      mcpInvoke: () => this.mcpInvoke,
+      surroundings: () => ({
+        toolsRoot: this.toolsRoot(),
+        userDataDir: _deps.getUserDataDir(),
+        settings: _deps.getSettings(),
+        disabledSkillsDir: _deps.getDisabledSkillsDir(),
+        log: _deps.log,
+      }),
     })
   }
 
@@ -186,7 +191,7 @@ export class ToolsService {
     }
     if (tool.enabled === false) return failure(`工具「${name}」已禁用`)
     const start = Date.now()
-    const outcome = await this._run(tool, params, context).catch(error => failure(errorText(error)))
+    const outcome = await this._calls.run(tool, params, context).catch(error => failure(errorText(error)))
     const ms = Date.now() - start
     const error = outcome.success ? reportedFailure(outcome.result) : (outcome.error ?? '')
     this._count(toolId)
@@ -237,45 +242,12 @@ export class ToolsService {
     return join(this._deps.getUserDataDir(), 'tools-audit.log')
   }
 
-  /** For the quit: ends every script and request, starts none any more, and writes the counts. */
+  /** For the quit. */
   async dispose(): Promise<void> {
-    this._hasQuit = true
-    for (const stop of this._running.keys()) stop.abort()
-    await Promise.allSettled(this._running.values())
+    await this._calls.end()
     // The calls that have just ended count themselves first.
     await new Promise(setImmediate)
     await this._writeCounts()
-  }
-
-  private async _run(tool: ToolRecord, given: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
-    // In the test bench a person sees which fields are empty.
-    if (context.source !== 'test') refuseWiderDeletion(tool, given)
-    const params = declaredValues(tool, given)
-    if (tool.runtime === 'mcp') {
-      const { workDir, filesDir, signal } = context
-      return callMcp(tool, params, this.mcpInvoke, { folder: workDir || filesDir, signal })
-    }
-    if (tool.runtime !== 'node' && tool.runtime !== 'http') return failure(`未知的工具运行方式：${tool.runtime}`)
-    const stop = new AbortController()
-    if (this._hasQuit) stop.abort()
-    const signal = context.signal ? AbortSignal.any([context.signal, stop.signal]) : stop.signal
-    const call =
-      tool.runtime === 'http'
-        ? callHttp(tool, params, { ...context, signal })
-        : this._runScript(tool, params, { ...context, signal })
-    this._running.set(stop, call)
-    return call.finally(() => this._running.delete(stop))
-  }
-
-  private _runScript(tool: ToolRecord, params: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
-    const { getUserDataDir, getSettings, getDisabledSkillsDir, log } = this._deps
-    return callScript(tool, params, context, {
-      toolsRoot: this.toolsRoot(),
-      userDataDir: getUserDataDir(),
-      settings: getSettings(),
-      disabledSkillsDir: getDisabledSkillsDir(),
-      log,
-    })
   }
 
   /** Its code lies beside the stored one, whose further files it may load. */

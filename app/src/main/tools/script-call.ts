@@ -31,7 +31,7 @@ const MAX_VARIABLE_CHARS = 30_000
 
 const TOO_BIG = '工具的输出超过 2 MB，结果没有采用：请让它把内容写成文件，用 path 字段返回文件路径'
 
-interface ScriptSurroundings {
+export interface ScriptSurroundings {
   toolsRoot: string
   userDataDir: string
   settings: { dshHome?: string }

@@ -19,7 +19,8 @@ import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn
 import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
-import { convertNode, labelIn, namesMeant, type Reading, varName } from './reply-nodes'
+import { labelIn, namesMeant, varName } from './reply-fields'
+import { convertNode, type Reading } from './reply-nodes'
 
 /** Less than a user may write. */
 const DESC_MAX = 400

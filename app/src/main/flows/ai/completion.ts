@@ -9,7 +9,7 @@ import { entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
 import { NO_STEPS, nodesIn } from './build'
 import { nodeForAi } from './prompts'
-import { kindMeant, labelIn } from './reply-nodes'
+import { kindMeant, labelIn } from './reply-fields'
 
 type Link = Omit<FlowEdge, 'id'>
 

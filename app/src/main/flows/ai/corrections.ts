@@ -10,7 +10,7 @@ import type { Fields } from '../text'
 import { claimId } from '../validation'
 import { matchParam } from './matching'
 import { argumentText, nodeForAi, SHOWN_FIELDS } from './prompts'
-import { argsOf } from './reply-nodes'
+import { argsOf, labelIn } from './reply-fields'
 
 interface Correction {
   /** The nodes of the reply, and the graph that was built from them in the same order. */
@@ -53,7 +53,7 @@ function withUpstream(node: FlowNode): FlowNode {
 
 function corrected(old: FlowNode, node: FlowNode, given: Fields, getTool: Correction['getTool']): FlowNode {
   const kept: Fields = { disabled: old.disabled, onError: given.onError === 'continue' ? 'continue' : old.onError }
-  if (!(given.label || given.name || given.title)) kept.label = old.label
+  if (!labelIn(given)) kept.label = old.label
   if (old.kind !== node.kind) return { ...node, ...kept }
   const seen = nodeForAi(old)
   if (old.kind === 'tool' && node.kind === 'tool') {

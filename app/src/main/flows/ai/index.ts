@@ -1,6 +1,7 @@
 /**
  * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how; `build.ts` makes a
- * graph of whatever it answers, and `corrections.ts` keeps of a repair only what was really changed.
+ * graph of whatever it answers, for which `reply-fields.ts` reads each step and `reply-nodes.ts` makes a node of it. Of a
+ * repair, `corrections.ts` keeps only what was really changed.
  */
 
 import type { FlowValues, FlowView } from '../../../shared/flows'

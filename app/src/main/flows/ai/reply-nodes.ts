@@ -1,17 +1,16 @@
-/** The nodes of a model's reply, made into nodes of a flow. What is missing is filled in, and the user is asked. */
+/** The steps of a model's reply, made into nodes of a flow. What is missing is filled in, and the user is asked. */
 
 import {
   type BranchNode,
+  type FlowCondition,
   type FlowNode,
   type FlowParamBinding,
   type FlowVariable,
-  KINDS,
   LIST_MAX,
   LOOP_MODES,
   type LoopNode,
   type ModelNode,
   type NodeBase,
-  type NodeKind,
   onErrorOf,
   oneOf,
   operatorOf,
@@ -22,37 +21,14 @@ import {
   type VarsNode,
 } from '../../../shared/flows'
 import type { PlanNotices } from '../../../shared/flows/runs'
-import { fieldsOf, isRecord, listIn, textOrJson } from '../../../shared/json'
+import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
+import type { ToolView } from '../../../shared/tools'
 import { inWords } from '../../../system/model-replies'
 import { withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
-import { cutTo, entriesOf, type Fields } from '../text'
+import { cutTo, type Fields } from '../text'
 import { type FoundTool, matchParam } from './matching'
-
-/** How models call the kinds of steps. Any other word, or none, stands for a call of a tool: most steps are one. */
-const KIND_ALIAS: Record<NodeKind, string> = {
-  tool: 'tool tools 工具 调工具 调用工具 function fn action',
-  vars: 'vars var variable variables set 变量 变量组装 变量赋值 变量处理 变量追加',
-  branch: 'branch if cond condition 分支 条件 条件分支 判断',
-  loop: 'loop for foreach while 循环 循环节点 遍历',
-  llm: 'llm ai model infer 推理 ai推理 llm推理 大模型 大模型推理 llm推理节点',
-}
-
-export function kindMeant(given: Fields): NodeKind {
-  const word = textOrJson(given.kind || given.type)
-    .replace(/\s/g, '')
-    .toLowerCase()
-  return KINDS.find(kind => KIND_ALIAS[kind].split(' ').includes(word)) ?? 'tool'
-}
-
-export const varName = (given: unknown, fallback = 'v'): string =>
-  textOrJson(given)
-    .replace(/[{}]/g, '')
-    .replace(/\s+/g, '_')
-    .replace(/[^\w\u4e00-\u9fa5]/g, '')
-    .slice(0, 40) || fallback
-
-export const labelIn = ({ label, name, title }: Fields): string => cutTo(label || name || title, 60)
+import { argsOf, itemsOf, kindMeant, labelIn, storeOf, varName } from './reply-fields'
 
 /** What all nodes of one reply are read with. */
 export interface Reading extends PlanNotices {
@@ -62,41 +38,6 @@ export interface Reading extends PlanNotices {
   idOf(key: unknown): string
   /** The variables that some node sets. */
   produced: ReadonlySet<string>
-}
-
-/** Some models write a list of names and values. */
-export function argsOf({ args, params }: Fields): Fields {
-  const given = isRecord(args) || listIn(args).length > 0 ? args : params
-  if (!Array.isArray(given)) return fieldsOf(given)
-  return Object.fromEntries(
-    entriesOf(given).map(entry => [inWords(entry.name ?? entry.param ?? entry.key), entry.value]),
-  )
-}
-
-function storeOf({ store }: Fields): Fields[] {
-  if (typeof store === 'string') return [{ name: store }]
-  const vars = Array.isArray(store) ? store : fieldsOf(store).vars
-  if (Array.isArray(vars)) return vars.map(entry => (typeof entry === 'string' ? { name: entry } : fieldsOf(entry)))
-  return Object.entries(fieldsOf(store)).map(([name, path]) => ({ name, path }))
-}
-
-function itemsOf(given: Fields): Fields[] {
-  if (Array.isArray(given.set)) return entriesOf(given.set)
-  if (isRecord(given.set)) {
-    const isItem = given.set.name !== undefined && given.set.value !== undefined
-    return isItem ? [given.set] : Object.entries(given.set).map(([name, value]) => ({ name, value }))
-  }
-  if (isRecord(given.vars)) return Object.entries(given.vars).map(([name, value]) => ({ name, value }))
-  return given.name && given.value !== undefined ? [{ name: given.name, value: given.value }] : []
-}
-
-export function namesMeant(given: Fields): unknown[] {
-  const kind = kindMeant(given)
-  if (kind === 'loop') return [given.collect || 'items', given.itemVar || 'item', given.indexVar || 'index']
-  if (kind === 'llm') return [given.outputVar || 'aiText']
-  if (kind === 'branch') return []
-  const named = kind === 'tool' ? storeOf(given) : itemsOf(given)
-  return [...named.map(({ name }) => name), ...Object.keys(fieldsOf(given.vars))]
 }
 
 /** Nothing of a plan is cut without a word. */
@@ -130,26 +71,35 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
   reading.matched.push({ said, toolId: tool.id, toolName: tool.name, how })
   if (score) reading.warnings.push(`${step}的「${said}」是按名称相近匹配到工具「${tool.name}」的，请在画布上确认一眼`)
 
-  const inputs: FlowParamBinding[] = []
-  const unknown: string[] = []
-  for (const [key, value] of Object.entries(argsOf(given))) {
-    const param = matchParam(tool, key)
-    if (param) inputs.push({ param: param.name, ...sourceOf(value, param.name, reading) })
-    else unknown.push(key)
-  }
   const which = `${step}（${tool.name}）`
-  if (unknown.length > 0) questions.push(`${which}里 AI 给了参数 ${unknown.join('、')}，但这个工具没有这些参数，已忽略`)
-  const open = tool.params.flatMap(({ name, required }) =>
-    required && !inputs.some(({ param }) => param === name) ? name : [],
-  )
-  for (const param of open) inputs.push({ param, from: 'input', inputName: nameOf(param) })
-  if (open.length > 0) {
-    questions.push(`${which}的必填参数 ${open.join('、')} 用户没说值，已放成「用户输入」，请在画布上确认`)
-  }
   const vars = fewest(storeOf(given), STORE_MAX, which, reading)
     .map(({ name, path, field }) => ({ name: nameOf(name, ''), path: cutTo(path || field, 120) }))
     .filter(({ name }) => name)
-  return { ...base, kind: 'tool', toolId: tool.id, inputs, store: { vars } }
+  return {
+    ...base,
+    kind: 'tool',
+    toolId: tool.id,
+    inputs: inputsFor(tool, argsOf(given), which, reading),
+    store: { vars },
+  }
+}
+
+/** What the tool needs and the reply doesn't say, the user will be asked for. */
+function inputsFor(tool: ToolView, args: Fields, which: string, reading: Reading): FlowParamBinding[] {
+  const { questions, nameOf } = reading
+  const given = Object.entries(args).map(([key, value]) => ({ key, value, param: matchParam(tool, key)?.name }))
+  const unknown = given.filter(({ param }) => param === undefined).map(({ key }) => key)
+  if (unknown.length > 0) questions.push(`${which}里 AI 给了参数 ${unknown.join('、')}，但这个工具没有这些参数，已忽略`)
+  const open = tool.params
+    .filter(({ name, required }) => required && !given.some(({ param }) => param === name))
+    .map(({ name }) => name)
+  if (open.length > 0) {
+    questions.push(`${which}的必填参数 ${open.join('、')} 用户没说值，已放成「用户输入」，请在画布上确认`)
+  }
+  return [
+    ...given.flatMap(({ value, param }) => (param ? { param, ...sourceOf(value, param, reading) } : [])),
+    ...open.map((param): FlowParamBinding => ({ param, from: 'input', inputName: nameOf(param) })),
+  ]
 }
 
 const upstream = ({ nodeId, key, path }: Fields, { idOf }: Reading) =>
@@ -193,25 +143,26 @@ const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
   return { ...base, kind: 'vars', set: [{ name, from: 'value', value: '' }] }
 }
 
-const branchNode: Convert<BranchNode> = (given, { onError: _, ...base }, step, { questions }) => {
+const LATEST = '{{last}}'
+
+/** What a branch or a loop goes by. Its left side is empty where the reply doesn't say it. */
+function conditionIn(given: Fields): FlowCondition {
   const cond = [given.cond, given.condition].find(isRecord) ?? given
-  const left = cutTo(cond.left ?? (cond.field || cond.value || cond.subject), 200)
-  if (!left) questions.push(`${step}（${base.label}）没说判断什么：请在画布上填「判断左边」的取值`)
-  const op = operatorOf(cutTo(cond.op || cond.operator, 20))
   return {
-    ...base,
-    kind: 'branch',
-    cond: { left: left || '{{last}}', op, right: cutTo(cond.right ?? cond.compare, 200) },
+    left: cutTo(cond.left ?? (cond.field || cond.value || cond.subject), 200),
+    op: operatorOf(cutTo(cond.op || cond.operator, 20)),
+    right: cutTo(cond.right ?? cond.compare, 200),
   }
 }
 
-function roundsOf(given: unknown, usual: number): number {
-  const count = typeof given === 'number' || typeof given === 'string' ? Number(given) : Number.NaN
-  return withinRounds(Number.isNaN(count) ? usual : count)
+const branchNode: Convert<BranchNode> = (given, { onError: _, ...base }, step, { questions }) => {
+  const cond = conditionIn(given)
+  if (!cond.left) questions.push(`${step}（${base.label}）没说判断什么：请在画布上填「判断左边」的取值`)
+  return { ...base, kind: 'branch', cond: { ...cond, left: cond.left || LATEST } }
 }
 
 const loopNode: Convert<LoopNode> = (given, base, step, reading) => {
-  const { questions, nameOf } = reading
+  const { nameOf } = reading
   const implied = textOrJson(given.times) ? 'times' : given.cond && !given.list ? 'while' : 'for'
   const node: LoopNode = {
     ...base,
@@ -223,26 +174,27 @@ const loopNode: Convert<LoopNode> = (given, base, step, reading) => {
     collect: nameOf(given.collect || '', ''),
   }
   if (node.mode === 'times') return { ...node, times: roundsOf(given.times, 1) }
-  if (node.mode === 'while') {
-    const { left, field, op, right } = fieldsOf(given.cond)
-    const cond = {
-      left: cutTo(left || field, 200) || '{{last}}',
-      op: operatorOf(cutTo(op, 20)),
-      right: cutTo(right, 200),
-    }
-    return { ...node, cond }
-  }
-  const collection = textOrJson(given.list || given.over || given.items).trim()
-  const list = fitted(collection, LIST_MAX, `${step}（${base.label}）的集合`, reading)
+  if (node.mode === 'for') return { ...node, ...collectionOf(given, `${step}（${base.label}）`, reading) }
+  const cond = conditionIn(given)
+  return { ...node, cond: { ...cond, left: cond.left || LATEST } }
+}
+
+function roundsOf(given: unknown, usual: number): number {
+  const count = typeof given === 'number' || typeof given === 'string' ? Number(given) : Number.NaN
+  return withinRounds(Number.isNaN(count) ? usual : count)
+}
+
+function collectionOf(given: Fields, which: string, reading: Reading): Pick<LoopNode, 'list' | 'maxItems'> {
+  const list = fitted(textOrJson(given.list || given.over || given.items).trim(), LIST_MAX, `${which}的集合`, reading)
   if (!list) {
-    questions.push(`${step}（${base.label}）没说要遍历哪个集合：已先按「上一步结果」循环，请在画布上改成真正的集合变量`)
+    reading.questions.push(`${which}没说要遍历哪个集合：已先按「上一步结果」循环，请在画布上改成真正的集合变量`)
   }
   if (given.maxItems === undefined && Number(given.maxIter)) {
     reading.warnings.push(
-      `${step}（${base.label}）里 AI 写的轮数上限不限制对集合的循环：只想处理前几项的话，请在画布上填「只处理前几项」`,
+      `${which}里 AI 写的轮数上限不限制对集合的循环：只想处理前几项的话，请在画布上填「只处理前几项」`,
     )
   }
-  return { ...node, list: list || '{{last}}', maxItems: Math.max(0, Number(textOrJson(given.maxItems)) || 0) }
+  return { list: list || LATEST, maxItems: Math.max(0, Number(textOrJson(given.maxItems)) || 0) }
 }
 
 const modelNode: Convert<ModelNode> = (given, base, step, reading) => {
