@@ -3,8 +3,9 @@
  * pictures, shortens what nobody has spoken of, or gives back the changed part alone. So a new version is compared with
  * the document line by line, and only what differs is written into the document's own lines.
  *
- * `lines.ts` says what two lines have in common and `alignment.ts` which belong together; `plan.ts` decides what stays,
- * goes and comes. A body carries that out in its own form: `word-body.ts`, `text-body.ts`, `csv-body.ts`.
+ * `lines.ts` says what two lines have in common, `alignment.ts` which belong together, and `compared.ts` holds both texts
+ * side by side. `plan.ts` lists the steps that decide what stays, goes and comes. A body carries that out in its own form:
+ * `word-body.ts`, `text-body.ts`, `csv-body.ts`.
  */
 import { documentIn } from '../answered-text'
 import { isReport } from '../reports'
@@ -19,7 +20,7 @@ import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
 export { hasAskedPassages, PASSAGES_ASKED } from './passages'
-export { type Wanted, wantsApart, wantsChange, wantsLess } from './wish'
+export { type Wanted, wantsApart, wantsChange } from './wish'
 
 /** `wish` is what the user wants changed. */
 export function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {

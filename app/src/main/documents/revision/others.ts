@@ -1,40 +1,39 @@
 /** A version may hold more changes than somebody wants, and less than others have written since it was begun. */
-
 import type { Plan } from './changes'
+import type { Compared } from './compared'
 import type { Spoken } from './lines'
-import type { Section } from './sections'
 import type { Wish } from './wish'
 
-/** What nobody wants changed, and what somebody else has changed since the version's writer has read it. */
-export function leaveOthers(
-  { reworded, removed, added, kept, unplaced }: Plan,
-  old: readonly Spoken[],
-  version: readonly Spoken[],
-  sections: readonly Section[],
-  wish: Wish,
-): void {
-  const places = new Set(old.flatMap((line, own) => (wish.changes(line) ? own : [])))
-  for (const { head, end } of places.size > 0 ? sections : []) {
+/** `before` are the lines that the version's writer has read: what differs from them now is somebody else's change. */
+export function leaveTheirs({ reworded, removed, added }: Plan, both: Compared, before: ReadonlySet<string>): void {
+  const wasThere = ({ words }: Spoken) => before.has(words)
+  const isTheirs = (own: number) => !wasThere(both.old[own]!)
+  for (const [own, at] of reworded) if (isTheirs(own) && wasThere(both.new[at]!)) reworded.delete(own)
+  for (const own of removed) if (isTheirs(own)) removed.delete(own)
+  for (const [behind, lines] of added) {
+    const own = lines.filter(at => !wasThere(both.new[at]!))
+    if (own.length > 0) added.set(behind, own)
+    else added.delete(behind)
+  }
+}
+
+/** Where places are named, all else stays. */
+export function leaveUnmeant({ reworded, removed, added, kept, unplaced }: Plan, both: Compared, wish: Wish): void {
+  const places = new Set([...both.lines.keys()].filter(own => wish.changes(both.old[own]!)))
+  if (places.size === 0) return
+  for (const { head, end } of both.sections) {
     if (places.has(head)) for (let own = head; own < end; own++) places.add(own)
   }
-  const isMeant = (own: number) => places.size === 0 || places.has(own)
-  const before = wish.linesBefore
-  const wasThere = ({ words }: Spoken) => before?.has(words) === true
-  const isTheirs = (own: number) => before !== undefined && !wasThere(old[own]!)
-  for (const [own, at] of reworded) {
-    const isOld = isTheirs(own) && wasThere(version[at]!)
-    if (isOld || !isMeant(own)) reworded.delete(own)
-    if (!isOld && !isMeant(own)) kept.push(own)
-  }
-  for (const own of removed) {
-    if (isTheirs(own) || !isMeant(own)) removed.delete(own)
-    if (!isTheirs(own) && !isMeant(own)) kept.push(own)
+  for (const changes of [reworded, removed]) {
+    for (const own of changes.keys()) {
+      if (places.has(own)) continue
+      changes.delete(own)
+      kept.push(own)
+    }
   }
   for (const [behind, lines] of added) {
-    const own = lines.filter(at => !wasThere(version[at]!))
-    const isHere = isMeant(behind) || isMeant(behind + 1)
-    if (!isHere) unplaced.push(...own)
-    if (isHere && own.length > 0) added.set(behind, own)
-    else added.delete(behind)
+    if (places.has(behind) || places.has(behind + 1)) continue
+    added.delete(behind)
+    unplaced.push(...lines)
   }
 }

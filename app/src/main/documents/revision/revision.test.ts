@@ -350,9 +350,34 @@ test('a lazy version that is to lack one thing takes no other with it', () => {
   expect(changed).toMatchObject({ content: wanted, kept: ['提前十分钟到岗。'] })
 })
 
+const MANUAL = ['登录', '查询', '报表', '权限', '附录'].map((title, at) => `## 第${'一二三四五'[at]}章 ${title}`)
+const TEXTS = [
+  '输入用户名和密码。',
+  '先选择日期范围。',
+  '每月生成一次，请核对数据。',
+  '管理员可以新增用户。',
+  '常见问题见下。',
+]
+const manual = (chapters: number[], rest = Number.NaN) =>
+  `${chapters.map(at => (at === rest ? '……其余不变' : `${MANUAL[at]}\n\n${TEXTS[at]}`)).join('\n\n')}\n`
+
+test.each([
+  ['stands for the rest where a chapter is to go', '删掉报表一章', manual([0, 1, 2, 3, 4], 2), [0, 1, 3, 4]],
+  ['also at the end', '删掉第三章', manual([0, 1, 2], 2), [0, 1, 3, 4]],
+  [
+    'keeps a chapter of which only a sentence is to go',
+    '第三章删掉核对那句',
+    manual([0, 1, 2, 3, 4], 2),
+    [0, 1, 2, 3, 4],
+  ],
+  ['keeps what is to stay', '删掉第三章，第一章不要动', manual([0, 1, 3, 4], 0), [0, 1, 3, 4]],
+])('"……其余不变" %s', (_what, wish, version, left) => {
+  expect(changedText(manual([0, 1, 2, 3, 4]), version, wish).content).toBe(manual(left))
+})
+
 test('what a lazy version lacks stays and is named; a clause about the rest is a clause', () => {
   const lazy = MARKDOWN.replace('4200', '4600').replace('1号泵房每周检修一次。\n\n', '')
-  const changed = changedText(MARKDOWN, lazy, '单价改成4600')
+  const changed = changedText(MARKDOWN, lazy, '单价改成4600，其他内容不要动')
   expect(changed).toMatchObject({ content: MARKDOWN.replace('4200', '4600'), kept: ['1号泵房每周检修一次。'] })
 
   const supplement = '补充协议\n\n一、单价调整为4600元。\n\n双方签字：\n'

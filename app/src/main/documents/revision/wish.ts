@@ -4,38 +4,42 @@
  */
 import { countOf, type Spoken, spokenOf } from './lines'
 
-const LESS =
-  /删|去掉|去除|移除|拿掉|砍掉|不要|不用了|取消|精简|压缩|缩短|缩减|简化|浓缩|减半|概括|合并|太长|短一?[点些]|一半|remove|delete|\bdrop\b|\bcut\b|short|condense|half|summari[sz]e|merge/i
-const SHORTER = /精简|压缩|缩短|缩减|简化|浓缩|减半|概括|太长|短一?[点些]|一半|short|condense|half|summari[sz]e/i
-const ANEW =
-  /重写|改写|重做|重新(?:写|编|拟)|换(?:个|一种)(?:写法|说法|语气)|润色|翻译|rewrite|rephrase|reword|translate/i
+/** Something is to go. */
+const GONE = /删|去掉|[去移]除|[拿砍]掉|不要|不用了|取消|合并|remove|delete|\b(?:drop|cut)\b|merge/i
+/** The text, or a part of it, is to say the same in fewer words. */
+const SHORTER = /精简|压缩|缩[短减]|简化|浓缩|减半|概括|太长|短一?[点些]|一半|short|condense|half|summari[sz]e/i
+/** It is to be written another time, so that it may lack anything. */
+const ANEW = /[重改]写|重做|重新[写编拟]|换.{1,2}(?:写法|说法|语气)|润色|翻译|rewrite|rephrase|reword|translate/i
+/** All but what is named is to go. */
 const ONLY = /[只仅](?:保留|留|要|剩)|keep only|only keep|nothing but/i
-const MORE = /补充|增加(?![到至为])|新增|添加|追加|加[上入一个]|再加|插入|补[上一]|\badd\b|insert|append/i
-
+const MORE = /补[充上一]|增加(?![到至为])|新增|[添追再]加|加[上入一个]|插入|\badd\b|insert|append/i
 const OTHERWISE =
-  /(?<!整)改|换成|换为|更新|更正|纠正|调整|替换|统一|修订|填[写上入]|\b(?:update|change|replace|revise|edit|correct|fix|modify|fill in)\b/i
+  /(?<!整)改|换[成为]|更[新正]|纠正|调整|替换|统一|修订|填[写上入]|\b(?:update|change|replace|revise|edit|correct|fix|modify|fill in)\b/i
+/** "其他内容不要动" orders nothing. */
+const STAYS = /(?:不[要用必]|请[勿别])(?!了).{0,2}[动改删变]|\b(?:don['’]t|do not)\b/i
+
+const clausesOf = (wish: string): string[] =>
+  wish.split(/[，。；,;!！\n]|并(?=[改修删])/).filter(clause => !STAYS.test(clause))
+const wantsLess = (wish: string): boolean => [GONE, SHORTER, ANEW, ONLY].some(kind => kind.test(wish))
+
 /** Speaks of a change without ordering it. */
 const ASKS =
-  /哪些|哪里|有没有|是否|为什么|怎么|什么|多少|如果|假如|要是|(?:给|提|有|出).{0,6}(?:建议|意见)|\b(?:what|which|why|how|whether|if|suggest\w*)\b/i
+  /哪|什么|怎么|多少|是否|有没有|如果|假如|要是|[给提有出].{0,6}(?:建议|意见)|\b(?:what|which|why|how|whether|if|suggest\w*)\b/i
 const IS_QUESTION = /[?？吗]\s*$/
 /** "能不能把交货期改成三十日？" is an order. */
-const IS_POLITE = /能不能|能否|可不可以|可否|可以|麻烦|请|帮|好吗|行吗|\b(?:can|could|would|will) you\b/i
+const IS_POLITE = /能不能|[能可]否|可以|麻烦|请|帮|[好行]吗|\b(?:can|could|would|will) you\b/i
 /** A text of its own that is made of the document. */
 const APART =
-  /(?<![改重])(?:写|拟|起草|生成|做|出)一?(?:份|封|篇|张)|(?:成|为|写|做|出|列|给).{0,12}(?:摘要|概要|要点|提纲|简介|综述)|(?:总结|概括|归纳|浓缩)(?:一下|成|出|为|这|该|本|第)|\b(?:write|draft) (?:an?|me)\b|summari[sz]e/i
+  /(?<![改重])(?:写|拟|起草|生成|做|出)一?[份封篇张]|[成为写做出列给].{0,12}(?:摘要|概要|要点|提纲|简介|综述)|(?:总结|概括|归纳|浓缩)(?:一下|[成出为这该本第])|\b(?:write|draft) (?:an?|me)\b|summari[sz]e/i
+const TRANSLATED = /翻译|译[成为]|\btranslat/i
 
-/** Somebody wants a text itself to be another, and no answer about it. */
-export const wantsChange = (wish: string): boolean =>
-  !APART.test(wish) && wish.split(/[，。；,;!！\n]|并(?=[改修删])/).some(ordersChange)
+/** Somebody wants a text itself to be another, and no answer about it. In doubt an answer changes nothing. */
+export const wantsChange = (wish: string): boolean => !APART.test(wish) && clausesOf(wish).some(ordersChange)
 
 const ordersChange = (clause: string): boolean =>
   (OTHERWISE.test(clause) || wantsLess(clause) || MORE.test(clause)) &&
   !ASKS.test(clause) &&
   (!IS_QUESTION.test(clause) || IS_POLITE.test(clause))
-
-export const wantsLess = (wish: string): boolean => LESS.test(wish) || ANEW.test(wish) || ONLY.test(wish)
-
-const TRANSLATED = /翻译|译[成为]|\btranslat/i
 
 /** Whether a text of its own is wanted, such as a summary or a translation. In doubt the document itself is meant. */
 export const wantsApart = (wish: string): boolean => (APART.test(wish) || TRANSLATED.test(wish)) && !MORE.test(wish)
@@ -69,12 +73,12 @@ export class Wish {
   private readonly _text: string
 
   constructor(wanted: Wanted) {
-    const wish = wordsOf(wanted)
+    const wish = clausesOf(wordsOf(wanted)).join('，')
     const { places = [], before = undefined } = typeof wanted === 'string' ? {} : wanted
     const spoken = (text: string) => spokenOf({ text, level: 0 }).words
     this._places = places.map(place => ({ wish: new Wish(place), words: spoken(place) }))
     this.linesBefore = before === undefined ? undefined : new Set(before.split('\n').map(spoken))
-    this.isLess = LESS.test(wish)
+    this.isLess = GONE.test(wish) || SHORTER.test(wish)
     this.isAnew = ANEW.test(wish)
     this.isOnly = ONLY.test(wish)
     this.isMore = MORE.test(wish)

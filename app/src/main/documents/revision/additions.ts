@@ -1,0 +1,78 @@
+/** Where in a text the new lines of a version belong. */
+import { ALIKE } from './alignment'
+import type { Plan } from './changes'
+import type { Compared } from './compared'
+import { likeness, type Spoken, saysTheSame } from './lines'
+import { endOfText, isNext } from './sections'
+import type { Wish } from './wish'
+
+/** Behind the line that they stand behind in the version, or before the one that they stand before. */
+export function addNewLines(both: Compared, { added }: Plan): void {
+  // Parts that somebody names by their neighbours may share one of these.
+  const isRepeated = (at: number) =>
+    both.placeholders.size > 0 && both.old.some(line => saysTheSame(line, both.new[at]!))
+  for (const stretch of newStretches(both)) {
+    const lines = stretch.filter(at => !isRepeated(at))
+    if (lines.length > 0) add(added, placeFor(both, lines[0]!, lines.at(-1)!), lines)
+  }
+}
+
+/** New lines that follow each other. */
+function newStretches(both: Compared): number[][] {
+  const stretches: number[][] = [[]]
+  for (const at of both.version.keys()) {
+    if (both.isNew(at)) stretches.at(-1)!.push(at)
+    else if (both.matches.has(at) || both.placeholders.has(at)) stretches.push([])
+  }
+  return stretches.filter(lines => lines.length > 0)
+}
+
+const add = (added: Plan['added'], behind: number, lines: readonly number[]): void => {
+  added.set(behind, [...(added.get(behind) ?? []), ...lines])
+}
+
+function placeFor(both: Compared, first: number, last: number): number {
+  const behind = both.ownBehind(last)
+  const before = both.placeholders.has(first - 1) ? -1 : both.ownBefore(first)
+  if (before < 0) return behind < both.old.length ? behind - 1 : endOfText(both.lines)
+  const section = both.sections.find(({ head }) => head === before)
+  // A heading that comes with a new text alone says where that belongs: behind what the section has already.
+  const hasOthers = section && behind > before + 1 && behind >= section.end && !both.placeOf.has(before + 1)
+  return hasOthers ? section.end - 1 : before
+}
+
+/** The same where nothing of the text is in the version. */
+export function placeAlone(both: Compared, wish: Wish, plan: Plan): void {
+  const lines = [...both.version.keys()].filter(at => both.says(at))
+  if (lines.length === 0) return
+  const { number } = both.new[lines[0]!]!
+  const before = number ? both.old.findLastIndex(line => isNext(line.number, number)) : likeFor(both, lines[0]!)
+  const sizeOf = (spoken: readonly Spoken[]) => spoken.reduce((sum, { size }) => sum + size, 0)
+  if (before >= 0) add(plan.added, (both.sections.find(({ head }) => head === before)?.end ?? before + 1) - 1, lines)
+  else if (wish.isMore) add(plan.added, placeNamed(both, wish), lines)
+  else if (sizeOf(lines.map(at => both.new[at]!)) >= sizeOf(both.old)) replaceAll(both, plan, lines)
+  else plan.unplaced.push(...lines)
+}
+
+/** The last of those that a new line looks like, or the last row that it would fit below; -1 where there is none. */
+function likeFor(both: Compared, at: number): number {
+  const { cells } = both.version[at]!
+  const filled = (texts: readonly string[] = []) => texts.filter(text => text.trim()).length
+  let own = both.similar.get(at)
+  if (own === undefined) return cells ? both.lines.findLastIndex(line => filled(line.cells) >= filled(cells)) : -1
+  while (own + 1 < both.old.length && likeness(both.old[own + 1]!, both.new[at]!) >= ALIKE) own++
+  return own
+}
+
+function placeNamed({ sections, old, lines }: Compared, wish: Wish): number {
+  const named = sections.findLast(({ head }) => wish.names(old[head]!))
+  return named ? (wish.isBefore ? named.head : named.end) - 1 : endOfText(lines)
+}
+
+/** Somebody has written all of it anew. */
+function replaceAll(both: Compared, { removed, added }: Plan, lines: readonly number[]): void {
+  const own = [...both.lines.keys()].filter(each => both.counts(each))
+  for (const [index, at] of lines.entries()) if (own[index] !== undefined) both.pair(own[index], at)
+  for (const gone of own.slice(lines.length)) removed.add(gone)
+  if (lines.length > own.length) add(added, own.at(-1) ?? -1, lines.slice(own.length))
+}

@@ -1,0 +1,179 @@
+/** A text beside a new version of it: which lines are the same ones, and where the version has left something out. */
+import { type Matches, matchLines } from './alignment'
+import { type Line, type Spoken, saysTheSame, spokenOf } from './lines'
+import { isPlaceholder, maybePlaceholder } from './placeholders'
+import { isChapter, isEmpty, type Section, sectionsIn } from './sections'
+
+/** How much of a stretch of the text must be in the version to be taken for all of it. */
+const COVERED = 0.5
+
+/** Lines go by their places: `own` in the text, `at` in the version. */
+export class Compared {
+  readonly old: readonly Spoken[]
+  readonly new: readonly Spoken[]
+  readonly sections: readonly Section[]
+  readonly matches: Matches
+  /** The same the other way round. */
+  readonly placeOf: Map<number, number>
+  /** How much of the version was found in the text. */
+  readonly known: number
+  /** New lines that look like others, by these lines of the text. */
+  readonly similar = new Map<number, number>()
+  /** Lines of the version that stand for a text which wasn't written again. */
+  readonly placeholders: ReadonlySet<number>
+
+  /** `isOnlyMore` says that new text is wanted, so that none may take the place of what stands there. */
+  constructor(
+    readonly lines: readonly Line[],
+    readonly version: readonly Line[],
+    isOnlyMore: boolean,
+  ) {
+    this.old = lines.map(spokenOf)
+    this.new = version.map(spokenOf)
+    this.sections = sectionsIn(lines, this.old)
+    const words = new Set(this.old.map(line => line.words))
+    const places = [...version.keys()]
+    const placeholders = new Set(
+      places.filter(at => maybePlaceholder(version[at]!.text) && !words.has(this.new[at]!.words)),
+    )
+    this.placeholders = placeholders
+    const said = places.filter(at => this.says(at))
+    const found = matchLines(
+      this.old,
+      said.map(at => this.new[at]!),
+    )
+    this.matches = new Map(Array.from(found, ([index, own]) => [said[index]!, own]))
+    this._leaveNewSections()
+    if (isOnlyMore) this._leaveSimilar()
+    this.placeOf = new Map(Array.from(this.matches, ([at, own]) => [own, at]))
+    this.known = this.matches.size / Math.max(1, said.length)
+    for (const at of placeholders) {
+      if (!isPlaceholder(version[at]!.text) && !this._standsForText(at)) placeholders.delete(at)
+    }
+  }
+
+  /**
+   * Chapters that were written after one form, as for two buildings, share most of their words. What stands below a new
+   * heading is new, unless somebody has only put that heading above known lines.
+   */
+  private _leaveNewSections(): void {
+    const isHead = (at: number) => {
+      const own = this.matches.get(at)
+      return (
+        this.version[at]!.level > 0 || (own !== undefined && this.lines[own]!.level > 0) || isChapter(this.new[at]!)
+      )
+    }
+    const places = [...this.version.keys()]
+    const heads = places.filter(isHead)
+    for (const [index, head] of heads.entries()) {
+      if (this.matches.has(head)) continue
+      const below = places.slice(head + 1, heads[index + 1])
+      if (2 * below.filter(at => this.isUnchanged(at)).length < below.length)
+        for (const at of below) this.matches.delete(at)
+    }
+  }
+
+  /** "夜班值班员…" is one more line beside "早班值班员…", and no other wording of that. */
+  private _leaveSimilar(): void {
+    for (const [at, own] of this.matches) {
+      if (this.isExtended(own, at)) continue
+      this.matches.delete(at)
+      this.similar.set(at, own)
+    }
+  }
+
+  /** The text has more between the neighbours of such a line, or it is the line of somebody who means what it says. */
+  private _standsForText(at: number): boolean {
+    const [before, behind] = [this.ownBefore(at), this.ownBehind(at)]
+    for (let own = before + 1; own < behind; own++) if (this.isMissing(own)) return true
+    return behind <= before
+  }
+
+  pair(own: number, at: number): void {
+    this.matches.set(at, own)
+    this.placeOf.set(own, at)
+  }
+
+  /** Whether a line of the version says something itself. */
+  says(at: number): boolean {
+    return !isEmpty(this.new[at]!) && !this.placeholders.has(at)
+  }
+
+  isNew(at: number): boolean {
+    return this.says(at) && !this.matches.has(at)
+  }
+
+  isUnchanged(at: number): boolean {
+    const own = this.matches.get(at)
+    return own !== undefined && saysTheSame(this.new[at]!, this.old[own]!)
+  }
+
+  /** Whether the version lacks a line of the text. Notes and pictures are what all versions lack. */
+  isMissing(own: number): boolean {
+    return this.counts(own) && !this.placeOf.has(own)
+  }
+
+  counts(own: number): boolean {
+    return !isEmpty(this.old[own]!) && !this.lines[own]!.isFixed
+  }
+
+  /** Whether a line still says all that it said. A row is known by its name, for its figures may be sums. */
+  isExtended(own: number, at: number): boolean {
+    const [line, now] = [this.old[own]!, this.new[at]!]
+    if (saysTheSame(line, now)) return true
+    const [cells, others] = [this.lines[own]!.cells, this.version[at]!.cells]
+    return cells && others ? nameOf(cells) === nameOf(others) : isWithin(line.words, now.words)
+  }
+
+  /** The line of the text that the version has last before one of its own; -1 where there is none. */
+  ownBefore(at: number): number {
+    for (let before = at - 1; before >= 0; before--) if (this.matches.has(before)) return this.matches.get(before)!
+    return -1
+  }
+
+  ownBehind(at: number): number {
+    for (let behind = at + 1; behind < this.new.length; behind++)
+      if (this.matches.has(behind)) return this.matches.get(behind)!
+    return this.old.length
+  }
+
+  /** Whether the version has a stretch of the text as a whole, with all that it wants there. */
+  isCovered(first: number, last: number): boolean {
+    const share = (isMeant: (own: number) => boolean) => {
+      let [all, found] = [0, 0]
+      for (let own = first; own <= last; own++) {
+        if (!isMeant(own)) continue
+        all++
+        if (this.placeOf.has(own)) found++
+      }
+      return all > 1 ? found / all : 0
+    }
+    return share(own => this.counts(own)) >= COVERED || share(own => this.lines[own]!.level > 0) > COVERED
+  }
+
+  /** Whether a line of the version stands for the text from one of its lines to another. */
+  isLeftOut(from: number, to: number): boolean {
+    const before = this.lines.findLastIndex((_, own) => own < from && this.placeOf.has(own))
+    const behind = this.lines.findIndex((_, own) => own >= to && this.placeOf.has(own))
+    return this.hasPlaceholder(this.placeOf.get(before) ?? -1, this.placeOf.get(behind) ?? this.new.length)
+  }
+
+  /** Between two places in the version. */
+  hasPlaceholder(from: number, to: number): boolean {
+    for (let at = from + 1; at < to; at++) if (this.placeholders.has(at)) return true
+    return false
+  }
+}
+
+/** Of a row: its first cell that isn't a count. */
+const nameOf = (cells: readonly string[]): string =>
+  cells.find(text => text.trim() && !/^\d{1,3}$/.test(text.trim())) ?? ''
+
+/** Whether a text still has all characters of another, in their order. */
+function isWithin(text: string, longer: string): boolean {
+  let at = -1
+  return Array.from(text).every(character => {
+    at = longer.indexOf(character, at + 1)
+    return at >= 0
+  })
+}

@@ -1,0 +1,64 @@
+/** What is missing between two lines of a text that a new version has: said otherwise, joined with others, or left out. */
+import { MOST_COMPARED } from './alignment'
+import type { Plan } from './changes'
+import type { Compared } from './compared'
+import { likeness, shareIn } from './lines'
+
+/** Of two lines in the same place. */
+const ALIKE = 0.15
+/** A line whose words stand in new ones to this degree was joined with them. */
+const ABSORBED = 0.6
+
+/** Lines that the version has left out, place by place. Those that it says otherwise are paired. */
+export function missingLines(both: Compared, { removed }: Plan, isOnlyMore: boolean): number[][] {
+  const missing: number[][] = []
+  for (const [from, to] of gapsIn(both)) {
+    const [start, end] = [both.placeOf.get(from)!, both.placeOf.get(to)!]
+    if (both.hasPlaceholder(start, end)) continue
+    const gone = between(from, to).filter(own => both.isMissing(own))
+    const come = between(start, end).filter(at => both.isNew(at))
+    pairOff(both, gone, come, isOnlyMore)
+    // What stands there as before has taken in nothing.
+    const written = [start, ...come, end].filter(at => !both.isUnchanged(at)).map(at => both.new[at]!)
+    const left: number[] = []
+    for (const own of gone.filter(each => both.isMissing(each))) {
+      if (shareIn(both.old[own]!, written) >= ABSORBED) removed.add(own)
+      else left.push(own)
+    }
+    if (left.length > 0) missing.push(left)
+  }
+  return missing
+}
+
+const between = (from: number, to: number): number[] =>
+  Array.from({ length: Math.max(0, to - from - 1) }, (_, index) => from + 1 + index)
+
+/** By the known lines around them. Between the stretches that a version has as a whole, it leaves out what it doesn't speak of. */
+function gapsIn(both: Compared): [from: number, to: number][] {
+  const found = [...both.placeOf.keys()].sort((one, other) => one - other)
+  const sizeAt = (index: number) => found[index + 1]! - found[index]!
+  const gaps = (first: number, last: number): [number, number][] => {
+    const places = between(first - 1, last)
+    if (both.isCovered(found[first]!, found[last]!))
+      return places.filter(index => sizeAt(index) > 1).map(index => [found[index]!, found[index + 1]!])
+    if (places.length === 0) return []
+    const widest = places.reduce((most, index) => (sizeAt(index) > sizeAt(most) ? index : most))
+    return [...gaps(first, widest), ...gaps(widest + 1, last)]
+  }
+  return gaps(0, found.length - 1)
+}
+
+/** As many new lines as are gone are these, said otherwise. Else likeness tells. */
+function pairOff(both: Compared, gone: readonly number[], come: readonly number[], isOnlyMore: boolean): void {
+  const isSameKind = (own: number, at: number) =>
+    !both.lines[own]!.cells === !both.version[at]!.cells && (!isOnlyMore || both.isExtended(own, at))
+  if (come.length === gone.length) {
+    for (const [index, own] of gone.entries()) if (isSameKind(own, come[index]!)) both.pair(own, come[index]!)
+  } else if (come.length * gone.length <= MOST_COMPARED) {
+    const likest = come
+      .flatMap(at => gone.map(own => ({ own, at, common: likeness(both.old[own]!, both.new[at]!) })))
+      .filter(({ own, at, common }) => common > ALIKE && isSameKind(own, at))
+      .sort((one, other) => other.common - one.common)
+    for (const { own, at } of likest) if (!both.placeOf.has(own) && !both.matches.has(at)) both.pair(own, at)
+  }
+}

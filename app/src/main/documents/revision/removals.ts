@@ -1,0 +1,92 @@
+/** What a new version lacks goes only where somebody wants it gone. Else it stays, and the user is told. */
+import type { Plan } from './changes'
+import type { Compared } from './compared'
+import type { Section } from './sections'
+import type { Wish } from './wish'
+
+/** `missing` are the lines that the version lacks between others that it has, place by place. */
+export function removeLines(both: Compared, wish: Wish, plan: Plan, missing: readonly (readonly number[])[]): void {
+  const named = both.sections.filter(({ head }) => wish.names(both.old[head]!))
+  removeMissing(both, wish, plan, missing, named)
+  if (wish.isShorter) tellOfOthers(both, plan, named)
+  if (wish.isOnly) removeAllOthers(both, plan)
+  else if (wish.isLess) {
+    removeNamed(both, wish, plan, named)
+    removeEnd(both, wish, plan, named)
+  }
+}
+
+/** Whoever wants one thing gone may get a version that lacks others too. It goes where the wish speaks of it most. */
+function removeMissing(
+  both: Compared,
+  wish: Wish,
+  { removed, kept }: Plan,
+  missing: readonly (readonly number[])[],
+  named: readonly Section[],
+): void {
+  const shared = missing.map(gap => Math.max(...gap.map(own => wish.sharedWith(both.old[own]!))))
+  const most = Math.max(...shared)
+  const isAnyOther = wish.isShorter || wish.isAnew || wish.isOnly
+  for (const [index, gap] of missing.entries()) {
+    const isMeant = isAnyOther || missing.length === 1 || (most > 0 && shared[index]! >= Math.min(most, 2))
+    for (const own of gap) {
+      if (isMeant && mayGo(own, wish, named)) removed.add(own)
+      else kept.push(own)
+    }
+  }
+}
+
+/** Where the wish names places, only what stands there may go. */
+const mayGo = (own: number, wish: Wish, named: readonly Section[]): boolean =>
+  wish.isOnly ||
+  ((wish.isLess || wish.isAnew) && (named.length === 0 || named.some(({ head, end }) => own >= head && own < end)))
+
+/** Whoever shortens a text, or a part of it, and gives back only some of that may have meant this to be all. */
+function tellOfOthers(both: Compared, { removed, kept }: Plan, named: readonly Section[]): void {
+  const found = [...both.placeOf.keys()]
+  const all = { head: Math.min(...found), end: Math.max(...found) }
+  for (const { head, end } of named.length > 0 ? named : [all]) {
+    for (let own = head; own < end; own++) {
+      const isLeft = both.isMissing(own) && !removed.has(own) && !kept.includes(own)
+      if (isLeft && !both.isLeftOut(own, own)) kept.push(own)
+    }
+  }
+}
+
+function removeAllOthers(both: Compared, plan: Plan): void {
+  for (const own of both.lines.keys()) if (!both.placeOf.has(own)) plan.removed.add(own)
+  plan.kept = []
+}
+
+/**
+ * Whole sections that the version lacks, though it has what stands before them. "……其余不变" keeps them, unless nothing else
+ * has changed: then it stands for the rest.
+ */
+function removeNamed(both: Compared, wish: Wish, plan: Plan, named: readonly Section[]): void {
+  const found = [...both.placeOf.keys()]
+  const [first, last] = [Math.min(...found), Math.max(...found)]
+  const isAll = [...both.version.keys()].every(at => !both.says(at) || both.isUnchanged(at))
+  /** Not only something in it, as in "第三章删掉核对那句". */
+  const isMeant = ({ head, end }: Section) => {
+    const [own, ...others] = both.old.slice(head, end).map(line => wish.sharedWith(line))
+    return others.every(shared => shared <= own!)
+  }
+  for (const section of named) {
+    const { head, end } = section
+    const isMissing = !found.some(own => own >= head && own < end)
+    const isAround = both.placeOf.has(end) || (head > first && (end <= last || both.isCovered(0, last)))
+    if (!isMissing || !isAround || (both.isLeftOut(head, end) && !(isAll && isMeant(section)))) continue
+    for (let own = head; own < end; own++) plan.removed.add(own)
+  }
+  plan.kept = plan.kept.filter(own => !plan.removed.has(own))
+}
+
+/** A version that has all but the beginning or the end, and the wish to take something out, mean the same. */
+function removeEnd(both: Compared, wish: Wish, { removed, added }: Plan, named: readonly Section[]): void {
+  const isOther = [...both.matches.keys()].some(at => !both.isUnchanged(at))
+  if (isOther || removed.size + added.size > 0 || both.placeholders.size > 0) return
+  const missing = [...both.lines.keys()].filter(own => both.isMissing(own))
+  const isOnePlace = ![...both.placeOf.keys()].some(own => own > missing[0]! && own < missing.at(-1)!)
+  const isMeant = isOnePlace && missing.every(own => mayGo(own, wish, named))
+  if (isMeant && missing.length <= both.placeOf.size / 4 + 1) for (const own of missing) removed.add(own)
+}
