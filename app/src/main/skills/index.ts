@@ -31,25 +31,15 @@ import { isFileName } from '../../system/paths'
 import { existsInTime, isSilent, refuseSilent } from '../../system/silent-disks'
 import { ensureDir, isUuid, trimmed } from '../../system/util'
 import { DevelopedSkills } from './developed'
-import {
-  deleteFolders,
-  deleteSubfolders,
-  type FoundSkill,
-  findSkills,
-  isPlainName,
-  listFolders,
-  moveFolder,
-  withCopiesAside,
-} from './folders'
-import { parseSkillFrontmatter } from './front-matter'
+import { deleteFolders, deleteSubfolders, isPlainName, listFolders, moveFolder, withCopiesAside } from './folders'
 import { type InstallContext, installSkill } from './install'
 import { scanSkillLocalRules } from './local-rules'
 import { changeOwners, type Owners } from './owners'
-import { type PlacesDependencies, readSkillFile, SkillPlaces } from './places'
+import { type PlacesDependencies, SkillPlaces } from './places'
 import { notFound, takeInventory } from './programs'
 import { type FollowRename, type PromotionParams, promote } from './promotion'
 import { SkillRecords } from './records'
-import { newSkill, rebuildRegistry } from './registry'
+import { newSkill, SkillRegistry } from './registry'
 import { importPackages, syncShipped } from './supply'
 
 const PATIENCE_MS = 500
@@ -71,13 +61,13 @@ export class SkillsService {
   readonly developed: DevelopedSkills
   private readonly _records: SkillRecords
   private readonly _places: SkillPlaces
+  private readonly _registry: SkillRegistry
   private readonly _install: InstallContext
-  /** What each `SKILL.md` says, so that unchanged ones aren't read again. */
-  private readonly _descriptions = new Map<string, { stamp: string; description: string | null }>()
 
   constructor(private readonly _deps: SkillsDependencies) {
     this._records = new SkillRecords(_deps)
     this._places = new SkillPlaces(_deps)
+    this._registry = new SkillRegistry(this._places, this._records, _deps.singleUser ?? true)
     this.developed = new DevelopedSkills(_deps)
     this._install = { places: this._places, records: this._records, developed: this.developed, emit: _deps.emit }
   }
@@ -104,8 +94,7 @@ export class SkillsService {
   }
 
   list(): SkillView[] {
-    const found = this._findSkills()
-    if (found) this._rebuildRegistry(found)
+    const found = this._registry.follow()
     const folders = found && new Map(found.map(({ name, folder }) => [name, folder]))
     const { registry, fromPackages } = this._records
     return registry
@@ -305,45 +294,6 @@ export class SkillsService {
   private _findWithinReach(id: string): SkillRecord {
     listFolders(this.dshSkillsDir())
     return this._records.find(id)
-  }
-
-  /** Writes only what has changed. */
-  private _rebuildRegistry(found: FoundSkill[]): void {
-    const skills = found.map(({ name, folder, stamp, enabled }) => ({
-      name,
-      enabled,
-      description: this._describe(folder, stamp),
-    }))
-    const { registry } = this._records
-    let rebuilt: SkillRecord[] = []
-    this._changeOwners((owners, scope) => {
-      rebuilt = rebuildRegistry(registry, skills, owners, {
-        scope,
-        singleUser: this._deps.singleUser ?? true,
-        isShipped: name => this._places.isShipped(name),
-        hasFolder: name => this._places.folderOf(name) !== undefined,
-      })
-    })
-    if (JSON.stringify(rebuilt) !== JSON.stringify(registry)) this._records.saveRegistry(rebuilt)
-  }
-
-  /** Nothing while the folders can't be listed; the registry then stands as it is. */
-  private _findSkills(): FoundSkill[] | undefined {
-    try {
-      return findSkills(this.dshSkillsDir(), this.disabledDir())
-    } catch {
-      return undefined
-    }
-  }
-
-  private _describe(folder: string, stamp: string): string | null {
-    const known = this._descriptions.get(folder)
-    if (known?.stamp === stamp) return known.description
-    const text = readSkillFile(folder)
-    if (text === null) return null
-    const description = parseSkillFrontmatter(text)?.description ?? null
-    this._descriptions.set(folder, { stamp, description })
-    return description
   }
 
   private _changeOwners(change: (owners: Owners, scope: string) => void): void {
