@@ -2,7 +2,8 @@
  * Document knowledge bases: folders that every task can draw on, by keywords at once and by meaning as soon as their
  * vectors are ready.
  *
- * `KbService` keeps the scope's list (`configs.ts`) and searches the chosen bases as if they were one (`search.ts`).
+ * `KbService` keeps the scope's list (`configs.ts`), and `questions.ts` searches the chosen bases as if they were one
+ * (`search.ts`).
  * Each is a `KbInstance`: a folder whose index is kept up with it (`folder.ts`), and vectors (`base-vectors.ts`), which
  * `vector-pass.ts` makes over the client in `embedding/`.
  *
@@ -20,10 +21,8 @@
  * load, and it ends after an idle hour.
  */
 
-import { basename, isAbsolute, relative } from 'node:path'
-import { withoutEndSlash } from '../../../shared/addresses'
+import { isAbsolute, relative } from 'node:path'
 import {
-  DEFAULT_TOPK,
   type KbAnswer,
   type KbClosedTo,
   type KbFolderPreview,
@@ -36,7 +35,7 @@ import {
 import type { Common, Log } from '../../../system/common'
 import { ScopedRecord } from '../../../system/scoped-record'
 import { requireAnswer } from '../../../system/silent-disks'
-import { asText, cutWhole, errorText, put, tryEnsureDir, waitAtMost } from '../../../system/util'
+import { asText, errorText, put, tryEnsureDir, waitAtMost } from '../../../system/util'
 import {
   configOf,
   defaultConfig,
@@ -50,18 +49,11 @@ import {
 } from './configs'
 import type { EmbedClient } from './embedding'
 import { previewFolder, removeCached } from './indexing/jobs'
-import { sizeOf } from './indexing/text-table'
 import { KbInstance } from './instance'
-import { readableMatches } from './permissions'
-import { searchRemotely } from './remote-search'
-import { type SearchedBase, searchBases } from './search'
-
-const isCutOff = ({ index, root }: SearchedBase, file: string): boolean => index.cutOff.includes(relative(root, file))
+import { KbQuestions } from './questions'
 
 /** Neither a provider nor a drive that doesn't answer holds up whoever deletes a base. */
 const REMOVAL_MS = 3000
-/** In characters, of the request before a question, which goes out with it in an address. */
-const LONGEST_LAST = 200
 
 export interface KbDeps extends Common {
   cacheDir: string
@@ -78,9 +70,18 @@ export class KbService {
   readonly embed: EmbedClient
   private readonly _stored: ScopedRecord<KbRecord>
   private readonly _instances = new Map<string, KbInstance>()
+  private readonly _questions: KbQuestions
 
   constructor(private readonly _deps: KbDeps) {
-    this.embed = _deps.embed
+    const { embed, log, remoteSearchUrl } = _deps
+    this.embed = embed
+    this._questions = new KbQuestions({
+      embed,
+      log,
+      remoteSearchUrl,
+      isVectorEnabled: () => this._record.vectorEnabled,
+      instance: kb => this._instance(kb),
+    })
     this._stored = new ScopedRecord(_deps, 'kb', {
       open: recordOf,
       stored: record => record,
@@ -217,29 +218,7 @@ export class KbService {
    * this, the last first.
    */
   async search(query: string, ids: string[], count?: number, before: readonly string[] = []): Promise<KbAnswer> {
-    const chosen = query ? this._chosen(ids) : []
-    const [first] = chosen
-    if (!first) return { hits: [], notes: [] }
-    const wanted = typeof count === 'number' && count > 0 ? Math.floor(count) : undefined
-    const remoteHits = await this._remoteSearch(inOneText(String(query), before), wanted ?? DEFAULT_TOPK)
-    if (remoteHits) return { hits: remoteHits.map(hit => ({ ...hit, kbId: first.id, kbName: first.name })), notes: [] }
-
-    const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).flat()
-    const pick = await searchBases(bases, String(query), texts => this._encode(texts), before)
-    const matches = await readableMatches(hidden => pick(wanted ?? Math.max(...chosen.map(({ topK }) => topK)), hidden))
-    const problems = chosen.flatMap(kb => {
-      const { problem } = this._instance(kb)
-      return problem ? [`知识库「${kb.name}」：${problem}`] : []
-    })
-    const cutOff = new Set(matches.filter(({ base, file }) => isCutOff(base, file)).map(({ file }) => basename(file)))
-    return {
-      hits: matches.map(({ base, hit }) => ({ ...hit(), kbId: base.kb.id, kbName: base.kb.name })),
-      notes: [...problems, ...[...cutOff].map(file => `文件「${file}」过大，知识库只索引了它的开头 4 MB`)],
-      outOf: {
-        files: bases.reduce((sum, { index }) => sum + sizeOf(index.files), 0),
-        passages: bases.reduce((sum, { index }) => sum + sizeOf(index.texts), 0),
-      },
-    }
+    return this._questions.ask(query ? this._chosen(ids) : [], String(query), count, before)
   }
 
   async searchPreviewMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {
@@ -248,33 +227,6 @@ export class KbService {
       const root = chosen.find(({ id }) => id === hit.kbId)?.root
       return root && isAbsolute(hit.file) ? { ...hit, file: relative(root, hit.file) } : hit
     })
-  }
-
-  private async _searched(kb: KbConfig, count = kb.topK) {
-    const bases = await this._instance(kb).searched()
-    return bases.map(base => ({ ...base, count, kb }))
-  }
-
-  private async _remoteSearch(query: string, count: number): Promise<KbHit[] | undefined> {
-    const address = withoutEndSlash(this._deps.remoteSearchUrl?.trim() ?? '')
-    try {
-      return address ? await searchRemotely(address, query, count) : undefined
-    } catch (error) {
-      this._deps.log(`远程检索失败（回退本机检索）：${errorText(error)}`)
-      return undefined
-    }
-  }
-
-  private async _encode(texts: string[]): Promise<Float32Array[]> {
-    if (!this._record.vectorEnabled) return []
-    try {
-      return await Promise.all(texts.map(text => this.embed.embedQuery(text)))
-    } catch (error) {
-      this._deps.log(`问题向量化失败（退回关键词）：${errorText(error)}`)
-      // The local service ends after an idle hour; one of the next searches finds it again.
-      if (this.embed.mode() === 'local') void this.embed.warm()
-      return []
-    }
   }
 
   private async _buildAndAnswer(kb: KbConfig): Promise<KnowledgeBaseOverview> {
@@ -371,7 +323,3 @@ export class KbService {
     return defaultConfig(root)
   }
 }
-
-/** For a service that takes one text. */
-const inOneText = (query: string, [last = '']: readonly string[]): string =>
-  last ? `${cutWhole(last, LONGEST_LAST)} ${query}` : query

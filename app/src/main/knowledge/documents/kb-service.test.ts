@@ -95,6 +95,8 @@ test('documents that no reader has room for or gets a text from are named, and t
     expect.stringMatching(/没有可检索的文字.*：断.DOCX$/),
   ])
   expect(await kb.searchMany('停水', [ID])).toMatchObject([{ text: '周三停水' }])
+  // One that gives no text may have been open in Word. The other would take the machine's memory again.
+  expect(await kb.rebuild(ID)).toMatchObject({ cache: { read: 1, reused: 3 }, notes: { length: 2 } })
 })
 
 test('no text gets the vector of another, when items are reversed or dropped and a rebuild comes between', async () => {

@@ -199,6 +199,7 @@ async function gatherTexts(
   const texts: StoredText[] = []
   const unread: string[] = []
   let read = 0
+  /** Then each further look could take half a minute. */
   let isAway = false
   for (const entry of entries) {
     const former = known.get(entry.rel)
