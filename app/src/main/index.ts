@@ -166,7 +166,7 @@ async function quit(): Promise<void> {
   const windowClosed = mainWindow?.current
     ?.close()
     .catch(error => log(`[main] closing the window failed: ${error.message}`))
-  if (services && !services.run.savesAll()) {
+  if (services && !services.run.flushSave()) {
     await windowClosed
     await askToMakeRoom(services.run, box => askAlone(userDataDir, box), log)
   }

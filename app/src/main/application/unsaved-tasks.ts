@@ -16,10 +16,10 @@ const BOX: MessageBox = {
 }
 
 /** Returns as soon as all is stored, or the user gives it up. */
-export async function askToMakeRoom(run: { savesAll(): boolean }, ask: Ask, log: Log): Promise<void> {
+export async function askToMakeRoom(run: { flushSave(): boolean }, ask: Ask, log: Log): Promise<void> {
   if (process.argv.includes('--headless')) return
   try {
-    while (!run.savesAll()) if ((await ask(BOX)) !== 0) return
+    while (!run.flushSave()) if ((await ask(BOX)) !== 0) return
   } catch (error) {
     log(`[main] 退出前无法询问未保存的任务记录：${errorText(error)}`)
   }

@@ -27,19 +27,15 @@
  * that collect or insert pictures are judged by the disk, not by their words.
  */
 
-import { takesWork } from '../../shared/connections/backend'
 import type { McpToolListing } from '../../shared/connections/external'
 import { listOf } from '../../shared/json'
 import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { VideoTaskPatch, VideoTaskStart } from '../../shared/tasks/media'
-import { GUEST_SCOPE } from '../../system/common'
-import { getEdition } from '../../system/edition'
 import { requireAnswer } from '../../system/silent-disks'
 import { trimmed, tryEnsureDir } from '../../system/util'
 import { killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE } from '../model-loop/cancelled'
-import { missingSkillsNotes, withArrivedSkills } from './bindings/missing-skills'
-import { missingResourcesNote } from './bindings/removed-resources'
+import { withArrivedSkills } from './bindings/missing-skills'
 import { interrupt, STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
@@ -50,14 +46,8 @@ import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
 import { outsideCallsText } from './outside-calls'
-import {
-  connectionOf,
-  missingAttachmentsNote,
-  needsBackend,
-  refuseMissingModels,
-  refuseUnableSteps,
-  resolvePlans,
-} from './plans'
+import { refuseUnfit, warningsOn } from './plan-checks'
+import { connectionOf, resolvePlans } from './plans'
 import { ProgressQuestions, type ProgressRequest, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveTask } from './records'
@@ -65,7 +55,8 @@ import type { StartOptions } from './round'
 import { RunningRounds } from './running-rounds'
 import { continueTask, createTask, noteOrigin, refuseContinuation } from './starting'
 import { BackendSteps } from './steps/backend-steps'
-import { TaskStore } from './store/task-store'
+import { TaskStores } from './store'
+import type { TaskStore } from './store/task-store'
 import { findSilentPlaces, taskDetail, taskSummary } from './task-views'
 import { endUnfinished } from './unfinished-steps'
 
@@ -78,20 +69,27 @@ export class RunService {
   private readonly _context: RunContext
   private readonly _backendSteps: BackendSteps
   private readonly _questions: ProgressQuestions
-  /** By scope. A task whose scope is no longer the current one goes on and is saved where it belongs. */
-  private readonly _stores = new Map<string, TaskStore>()
+  private readonly _stores: TaskStores
   private readonly _rounds: RunningRounds
 
   constructor(private readonly _deps: RunDependencies) {
-    this._context = createRunContext(_deps)
-    this._storeOf(_deps.getScope())
+    const context = createRunContext(_deps)
+    this._context = context
+    this._stores = new TaskStores(
+      { ..._deps, log: context.log, isRunning: id => context.runningTaskIds.has(id) },
+      store => {
+        for (const task of store.tasks) {
+          void settleLeftFiles(context, task).then(isSettled => isSettled && store.saveSoon(task))
+        }
+      },
+    )
     _deps.tools.mcpInvoke = (...call) => this._context.mcpClients.call(...call)
     this._backendSteps = new BackendSteps(this._context)
     this._questions = new ProgressQuestions(_deps)
     this._rounds = new RunningRounds({
       context: this._context,
       backendSteps: this._backendSteps,
-      saveSoon: task => this._storeOf(task.username).saveSoon(task),
+      saveSoon: task => this._stores.of(task).saveSoon(task),
       saveNow: task => this._save(task),
     })
   }
@@ -120,21 +118,8 @@ export class RunService {
     const params = { ...wanted, message: trimmed(wanted.message) }
     if (!params.message) throw new Error('请输入任务内容')
     const plans = withArrivedSkills(this._deps, resolvePlans(this._deps, params))
-    refuseMissingModels(this._deps, plans, options.managerName)
-    if (!takesWork(this._deps.backendManager) && plans.some(plan => needsBackend(this._deps, plan))) {
-      throw new Error(
-        getEdition() === 'client'
-          ? '客户版不使用平台后台，只能调用「独立直连」模型。请在【大模型设置】中添加一个，或把所用的模型改为独立直连'
-          : '平台后台未运行，无法执行任务',
-      )
-    }
-    refuseUnableSteps(this._deps, plans)
-    const notes = [
-      ...missingSkillsNotes(this._deps, plans),
-      missingResourcesNote(this._deps, plans),
-      missingAttachmentsNote(params),
-      params.outDir ? '' : movedProjectNote(this._deps),
-    ]
+    refuseUnfit(this._deps, plans, options.managerName)
+    const warnings = warningsOn(this._deps, plans, params)
     const earlier = params.continueTaskId ? store.find(params.continueTaskId) : null
     const knownMainFile = earlier?.mainFile
     const task =
@@ -143,7 +128,7 @@ export class RunService {
     task.modelIds = plans.flatMap(plan => connectionOf(this._deps, plan)?.id ?? [])
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
-    for (const message of notes) if (message) this._deps.emit('warning', { message })
+    for (const message of warnings) this._deps.emit('warning', { message })
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
     this._rounds.start({ task, number: task.round, params, options, plans })
     return task
@@ -187,8 +172,7 @@ export class RunService {
   }
 
   async stopTask(id: string): Promise<Answer> {
-    // Whoever has started a task may stop it after the scope has changed.
-    const task = this._store.find(id) ?? [...this._stores.values()].map(store => store.find(id)).find(Boolean)
+    const task = this._stores.find(id)
     if (task?.status !== 'running') return { ok: false, message: '任务不在运行中' }
     if (this._context.confirmations.answer(id, 'stop')) return { ok: true }
     const { round } = task
@@ -204,7 +188,7 @@ export class RunService {
     }
     Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER, endedAt: Date.now() })
     // In one go with its telling: whoever continues the task must have heard of this end first.
-    this._storeOf(task.username).trySave(task)
+    this._stores.of(task).trySave(task)
     this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
     return { ok: true }
   }
@@ -297,14 +281,8 @@ export class RunService {
     return buildProgressContext(task, this._context.confirmations.checkOf(task.id) !== undefined)
   }
 
-  /** Takes over the guest's tasks when the current scope has none of its own. Answers whether it did. */
   mergeFromGuest(): boolean {
-    const store = this._store
-    if (store.scope === GUEST_SCOPE || store.all.length > 0) return false
-    const guest = this._storeOf(GUEST_SCOPE)
-    if (guest.all.length === 0) return false
-    store.adopt(guest)
-    return true
+    return this._stores.mergeFromGuest()
   }
 
   /** The backend has ended. Nobody else would tell the steps that wait for it. */
@@ -312,22 +290,13 @@ export class RunService {
     this._backendSteps.loseAll()
   }
 
-  /** Saves what is still waiting for it. */
-  flushSave(): void {
-    for (const store of this._stores.values()) store.flush()
+  /** Saves what is still waiting for it, and answers whether all is on the disk. */
+  flushSave(): boolean {
+    return this._stores.flush()
   }
 
-  /** The last save. The next start tells of the tasks that end with the application. */
   saveAtQuit(): void {
-    for (const { tasks } of this._stores.values())
-      for (const task of tasks) if (isUnfinished(task)) task.endedByQuit = true
-    this.flushSave()
-  }
-
-  /** Tries once more, and answers whether all is on the disk. */
-  savesAll(): boolean {
-    this.flushSave()
-    return [...this._stores.values()].every(({ isUnsaved }) => !isUnsaved)
+    this._stores.saveAtQuit()
   }
 
   listMcpTools(pluginId: string): Promise<McpToolListing> {
@@ -349,10 +318,8 @@ export class RunService {
   /** Ends what tasks have started. Their loops go on for as long as the process does, and must start nothing more. */
   async dispose(): Promise<void> {
     this._context.isEnding = true
-    const { runningTaskIds } = this._context
-    for (const store of this._stores.values()) {
-      store.close()
-      for (const task of store.tasks) if (runningTaskIds.has(task.id)) interrupt(this._context, task)
+    for (const task of this._stores.close()) {
+      if (this._context.runningTaskIds.has(task.id)) interrupt(this._context, task)
     }
     killActiveScripts(this._context)
     await Promise.all([this._backendSteps.dispose(), this._questions.dispose()])
@@ -383,7 +350,7 @@ export class RunService {
   }
 
   private _save(task: LiveTask): Promise<void> {
-    return this._storeOf(task.username).saveNow(task)
+    return this._stores.of(task).saveNow(task)
   }
 
   private _emit(task: LiveTask, event: Omit<TaskEvent, 'taskId'>): void {
@@ -391,18 +358,6 @@ export class RunService {
   }
 
   private get _store(): TaskStore {
-    return this._storeOf(this._deps.getScope())
-  }
-
-  private _storeOf(scope: string): TaskStore {
-    const known = this._stores.get(scope)
-    if (known) return known
-    const { runningTaskIds, log } = this._context
-    const store = new TaskStore({ ...this._deps, log, isRunning: id => runningTaskIds.has(id) }, scope)
-    this._stores.set(scope, store)
-    for (const task of store.tasks) {
-      void settleLeftFiles(this._context, task).then(isSettled => isSettled && store.saveSoon(task))
-    }
-    return store
+    return this._stores.current
   }
 }

@@ -83,37 +83,54 @@ function mediaStep(params: VideoTaskStart, round: number): LiveStep {
 
 /** Answers what the listeners are to be told. */
 export function patchMediaTask(task: LiveTask, patch: VideoTaskPatch): News[] {
-  const { stepIndex = Math.max(0, task.steps.length - 1), status, output, error, tokens, resultPath, progress } = patch
+  const { stepIndex = Math.max(0, task.steps.length - 1), awaited, resultPath } = patch
   const step: LiveStep | undefined = task.steps[stepIndex]
   // Also when the user has stopped the step meanwhile: the next round fetches it.
-  if (step?.kind && patch.awaited !== undefined) step.awaited = patch.awaited ?? undefined
+  if (step?.kind && awaited !== undefined) step.awaited = awaited ?? undefined
   const round = step?.round ?? task.round
-  // A chat agent may have continued the task.
-  if (task.mode !== 'video' || (step && (!step.kind || step.status === 'stopped'))) return []
   const isCurrent = round === task.round
-  if (!isCurrent && patch.stepIndex === undefined) return []
+  // A chat agent may have continued the task.
+  const isOfTheirs = task.mode !== 'video' || (step && !step.kind) || (!isCurrent && patch.stepIndex === undefined)
+  if (isOfTheirs || step?.status === 'stopped') return []
 
-  const common = { ...(status && { status }), ...(error !== undefined && { error: asText(error) }) }
-  if (step) {
-    Object.assign(step, common)
-    Object.assign(step.tokens, tokens)
-    step.output = resultPath ? `已生成并下载到本地：${resultPath}` : asText(output ?? step.output)
-    if (resultPath) delete step.awaited
-  }
-  const files = task.artifactsByRound?.[round] ?? []
-  if (resultPath && !files.some(({ path }) => path === resultPath)) {
-    const artifact = { path: resultPath, name: basename(resultPath) }
-    task.artifactsByRound = { ...task.artifactsByRound, [round]: [...files, artifact] }
-  }
+  if (step) patchStep(step, patch)
+  if (resultPath) recordResult(task, round, resultPath)
   if (!isCurrent) return []
+  patchTask(task, step && patch.tokens, patch)
+  return newsOf(task, stepIndex, patch)
+}
 
-  Object.assign(task, common)
-  Object.assign(task.totalTokens, step && tokens)
-  if (resultPath !== undefined) Object.assign(task, { resultPath, resultUrl: patch.resultUrl ?? task.resultUrl })
-  if (status !== 'done' && status !== 'failed' && status !== 'stopped') {
-    return progress ? [{ stepIndex, videoProgress: progress }] : []
-  }
-  task.endedAt = Date.now()
-  const taskEnd = { status, error: task.error }
-  return [{ stepIndex, stepEnd: { ...taskEnd, output: step?.output ?? '' } }, { taskEnd }]
+const stateIn = ({ status, error }: VideoTaskPatch): Pick<Partial<LiveStep>, 'status' | 'error'> => ({
+  ...(status && { status }),
+  ...(error !== undefined && { error: asText(error) }),
+})
+
+function patchStep(step: LiveStep, patch: VideoTaskPatch): void {
+  const { output, tokens, resultPath } = patch
+  Object.assign(step, stateIn(patch))
+  Object.assign(step.tokens, tokens)
+  step.output = resultPath ? `已生成并下载到本地：${resultPath}` : asText(output ?? step.output)
+  if (resultPath) delete step.awaited
+}
+
+function recordResult(task: LiveTask, round: number, path: string): void {
+  const files = task.artifactsByRound?.[round] ?? []
+  if (files.some(file => file.path === path)) return
+  task.artifactsByRound = { ...task.artifactsByRound, [round]: [...files, { path, name: basename(path) }] }
+}
+
+function patchTask(task: LiveTask, tokens: VideoTaskPatch['tokens'], patch: VideoTaskPatch): void {
+  const { resultPath, resultUrl = task.resultUrl } = patch
+  Object.assign(task, stateIn(patch), resultPath !== undefined && { resultPath, resultUrl })
+  Object.assign(task.totalTokens, tokens)
+  if (endIn(patch)) task.endedAt = Date.now()
+}
+
+const endIn = ({ status }: VideoTaskPatch) => (status === 'running' ? undefined : status)
+
+function newsOf({ error, steps }: LiveTask, stepIndex: number, patch: VideoTaskPatch): News[] {
+  const status = endIn(patch)
+  if (!status) return patch.progress ? [{ stepIndex, videoProgress: patch.progress }] : []
+  const output = steps[stepIndex]?.output ?? ''
+  return [{ stepIndex, stepEnd: { status, error, output } }, { taskEnd: { status, error } }]
 }

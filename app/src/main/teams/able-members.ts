@@ -1,6 +1,7 @@
 /** Who can work. What would fail for want of a model or a key is told before anything is paid for. */
 import type { TeamRecord } from '../../shared/teams'
-import { agentPlan, whyUnable } from '../tasks/plans'
+import { whyUnable } from '../tasks/plan-checks'
+import { agentPlan } from '../tasks/plans'
 import type { TeamContext } from './context'
 import { memberName, type TeamRound } from './round'
 import { systemSays } from './round-chat'

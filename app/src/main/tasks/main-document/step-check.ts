@@ -27,12 +27,6 @@ export async function checkStep(path: string, step: CheckedStep, before: FileFin
   const extraSaves = [...named].filter(other => !samePath(other, path)).slice(0, MAX_EXTRA_SAVES)
   const areReal = await Promise.all(extraSaves.map(isRealDocx))
   const fakeDocx = extraSaves.filter((_, index) => areReal[index] === false)
-  const tips = [
-    ...notesOf(step, 'changed-by-others').map(noteText),
-    step._insertsPictures ? (changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED) : changed ? CHANGED : UNCHANGED,
-    !changed && extraSaves.length > 0 && savedElsewhere(extraSaves),
-    fakeDocx.length > 0 && fakeFiles(fakeDocx),
-  ]
   const stepNo = step.index + 1
   return {
     path,
@@ -45,10 +39,23 @@ export async function checkStep(path: string, step: CheckedStep, before: FileFin
     status: wasCreated ? '已创建' : wasModified ? '已修改' : '未修改',
     stepNo,
     agentName: step.agentName || `步骤 ${stepNo}`,
-    tip: tips.filter(Boolean).join('\n'),
+    tip: tipOn(step, changed, extraSaves, fakeDocx),
     extraSaves,
     fakeDocx,
   }
+}
+
+function tipOn(step: CheckedStep, changed: boolean, extraSaves: string[], fakeDocx: string[]): string {
+  const onDocument = changed ? CHANGED : UNCHANGED
+  const onPictures = changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED
+  return [
+    ...notesOf(step, 'changed-by-others').map(noteText),
+    step._insertsPictures ? onPictures : onDocument,
+    !changed && extraSaves.length > 0 && savedElsewhere(extraSaves),
+    fakeDocx.length > 0 && fakeFiles(fakeDocx),
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 const CHANGED =

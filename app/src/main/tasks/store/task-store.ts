@@ -18,7 +18,7 @@ import { archiveOf, type Detail, detailOf, type ListEntry, listEntry, restore, u
 import { TaskRecords } from './task-records'
 import { UnsavedTasks } from './unsaved-tasks'
 
-interface TaskStoreDependencies extends Common {
+export interface TaskStoreDependencies extends Common {
   getSettings(): Partial<Settings>
   log: Log
   emit: Emit
