@@ -12,6 +12,7 @@ import { setLang } from '../../shared/english/texts'
 import { TeamsService } from '.'
 import { post } from './chat-logs'
 import { NotifyService } from './notify'
+import { FinalRefusal } from './robot-queue'
 import type { MessageInput } from './team-bus'
 
 function office(agentCount?: number) {
@@ -243,6 +244,20 @@ test('in English mode a robot says the platform’s words in English, and everyb
       '[Team "<u>投标组"] System: The interrupted task was given up.\n' +
       '[Team "<u>投标组"] This team was dissolved. It takes no more tasks until it is enabled again.',
   )
+})
+
+test.each([
+  [404, '', true],
+  [408, '', false],
+  [429, '', false],
+  [502, '', false],
+  [200, '{"errcode":93000}', true],
+  [200, '{"errcode":45009}', false],
+])('a robot that answers %i %s will always do so: %s', async (status, body, isFinal) => {
+  const robot = await startRobot()
+  robot.answer = [status, body]
+  const failure = await new NotifyService().send('wecom', robot.address, '一').catch(error => error)
+  expect([failure.message, failure instanceof FinalRefusal]).toEqual([expect.stringContaining('通知发送失败'), isFinal])
 })
 
 test('a robot that asks for the word of Chinese messages takes others too', async () => {
