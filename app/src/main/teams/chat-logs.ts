@@ -3,6 +3,7 @@ import type { TeamMessage, TeamRecord } from '../../shared/teams'
 import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
 import type { MessageInput } from './team-bus'
+import { emitState } from './views'
 
 export const LOG_CAP = 800
 const LOG_SAVE_DEBOUNCE_MS = 1200
@@ -130,8 +131,23 @@ function logBytes(messages: readonly TeamMessage[]): number {
 const slimmed = (messages: readonly TeamMessage[]): readonly TeamMessage[] =>
   messages.length > LOG_TRIM_KEEP && logBytes(messages) > LOG_SOFT_MAX_BYTES ? messages.slice(-LOG_TRIM_KEEP) : messages
 
+export function clearLog(context: TeamContext, { id, name }: TeamRecord) {
+  const removed = keepLast(context, id, 0)
+  context.log(`群「${name}」聊天记录已清空（原有 ${removed} 条）`)
+  return { cleared: true as const, teamId: id, removed }
+}
+
+export function trimLog(context: TeamContext, team: TeamRecord, keep: unknown) {
+  if (!(Number(keep) >= 1)) return clearLog(context, team)
+  const { id, name } = team
+  const removed = keepLast(context, id, Number(keep))
+  const kept = context.bus.stats(id).messages
+  context.log(`群「${name}」聊天记录只保留最近 ${kept} 条（删除 ${removed} 条）`)
+  return { trimmed: true as const, teamId: id, kept, removed }
+}
+
 /** Answers how many messages went. The numbers go on after the highest that is kept. */
-export function keepLast(context: TeamContext, chatId: string, keep: number): number {
+function keepLast(context: TeamContext, chatId: string, keep: number): number {
   ensureLogLoaded(context, chatId)
   const { bus } = context
   const messages = bus.messages(chatId)
@@ -139,11 +155,12 @@ export function keepLast(context: TeamContext, chatId: string, keep: number): nu
   bus.forget(chatId)
   bus.hydrate(chatId, kept)
   saveLogNow(context, chatId, kept)
+  emitState(context, chatId)
   return messages.length - kept.length
 }
 
 /** Old versions stored messages without an id. They go by their number. */
-export function deleteMessage(context: TeamContext, team: TeamRecord, msgId: string): number {
+export function deleteMessage(context: TeamContext, team: TeamRecord, msgId: string) {
   if (!msgId) throw new Error('缺少要删除的消息 id')
   ensureLogLoaded(context, team.id)
   const { bus, log } = context
@@ -152,7 +169,7 @@ export function deleteMessage(context: TeamContext, team: TeamRecord, msgId: str
   bus.remove(team.id, message)
   saveLogNow(context, team.id, bus.messages(team.id))
   log(`群「${team.name}」删除 1 条聊天记录（${message.kind}）`)
-  return bus.stats(team.id).messages
+  return { deleted: true as const, teamId: team.id, msgId, left: bus.stats(team.id).messages }
 }
 
 export function discardChat(context: TeamContext, chatId: string): void {

@@ -47,13 +47,14 @@ import { readMemoryFile, readRulesFile } from './attachments'
 import { onTaskEvent } from './calls/task-events'
 import {
   chatHistory,
+  clearLog,
   deleteMessage,
   discardChat,
   ensureLogLoaded,
-  keepLast,
   LOG_CAP,
   savePendingLogs,
   scheduleLogSave,
+  trimLog,
 } from './chat-logs'
 import type { TeamContext } from './context'
 import type { TeamDependencies } from './dependencies'
@@ -246,35 +247,16 @@ export class TeamsService {
     return chatHistory(this.context, this._team(teamId).id, limit)
   }
 
-  clearLog(teamId: string): { cleared: true; teamId: string; removed: number } {
-    const team = this._team(teamId)
-    const removed = keepLast(this.context, team.id, 0)
-    emitState(this.context, team.id)
-    this.context.log(`群「${team.name}」聊天记录已清空（原有 ${removed} 条）`)
-    return { cleared: true, teamId: team.id, removed }
+  clearLog(teamId: string) {
+    return clearLog(this.context, this._team(teamId))
   }
 
   trimLog(teamId: string, keep: unknown) {
-    const team = this._team(teamId)
-    if (!(Number(keep) >= 1)) return this.clearLog(teamId)
-    const removed = keepLast(this.context, team.id, Number(keep))
-    const kept = this.context.bus.stats(team.id).messages
-    emitState(this.context, team.id)
-    this.context.log(`群「${team.name}」聊天记录只保留最近 ${kept} 条（删除 ${removed} 条）`)
-    return { trimmed: true as const, teamId: team.id, kept, removed }
+    return trimLog(this.context, this._team(teamId), keep)
   }
 
-  deleteMessage(
-    teamId: string,
-    msgId: string | number,
-  ): { deleted: true; teamId: string; msgId: string; left: number } {
-    const team = this._team(teamId)
-    return {
-      deleted: true,
-      teamId: team.id,
-      msgId: asText(msgId),
-      left: deleteMessage(this.context, team, asText(msgId)),
-    }
+  deleteMessage(teamId: string, msgId: string | number) {
+    return deleteMessage(this.context, this._team(teamId), asText(msgId))
   }
 
   promoteToSystemTeam(promotion: Promotion): TeamSummary[] {

@@ -86,38 +86,42 @@ const callbackLine = (type: string, id: string): Markup =>
     type === 'feishu' && '；请在飞书选择「将事件发送至开发者服务器」，必须填写 Verification Token，不要启用 Encrypt Key'
   }`
 
+const chosenIn = (mask: HTMLElement) => controlOf<HTMLSelectElement>(mask, 'bridgeType')
+
+/** What was typed for one service is there again after a look at another. */
+function showChosen(mask: HTMLElement, channel: BridgeChannel | undefined): void {
+  const type = chosenIn(mask).value
+  for (const fields of $$('[data-service]', mask)) fields.hidden = fields.dataset.service !== type
+  const callback = $('.callback', mask)
+  callback.hidden = !channel || !type
+  if (channel && type) setMarkup(callback, callbackLine(type, channel.id))
+}
+
+/** Nothing where no service is chosen. */
+function typedChannel(mask: HTMLElement, untouchedSecret: string): BridgeInput | undefined {
+  const type = chosenIn(mask).value as BridgeType | ''
+  if (!type) return undefined
+  const values = $$<HTMLInputElement>(`[data-service=${type}] input`, mask).map(({ name, value }) => [
+    name,
+    value.trim() === SECRET_MASK ? untouchedSecret : value.trim(),
+  ])
+  return { type, name: SERVICES[type].name, [type]: Object.fromEntries(values) }
+}
+
 /** Answers the function that stores the channel as the form has it, and says whether that went well. */
 export function wireBridgeSection(
   mask: HTMLElement,
   existing: BridgeChannel | undefined,
 ): (target: BridgeTarget) => Promise<boolean> {
   let channel = existing
-  const chosen = controlOf<HTMLSelectElement>(mask, 'bridgeType')
-  /** What was typed for one service is there again after a look at another. */
-  const showChosen = () => {
-    const type = chosen.value
-    for (const fields of $$('[data-service]', mask)) fields.hidden = fields.dataset.service !== type
-    const callback = $('.callback', mask)
-    callback.hidden = !channel || !type
-    if (channel && type) setMarkup(callback, callbackLine(type, channel.id))
-  }
-  const collect = (maskAs: string): BridgeInput | undefined => {
-    const type = chosen.value as BridgeType | ''
-    if (!type) return undefined
-    const values = $$<HTMLInputElement>(`[data-service=${type}] input`, mask).map(({ name, value }) => [
-      name,
-      value.trim() === SECRET_MASK ? maskAs : value.trim(),
-    ])
-    return { type, name: SERVICES[type].name, [type]: Object.fromEntries(values) }
-  }
-  showChosen()
-  chosen.addEventListener('change', showChosen)
+  showChosen(mask, channel)
+  chosenIn(mask).addEventListener('change', () => showChosen(mask, channel))
   $('.test-bridge', mask).addEventListener('click', async () => {
-    $('.bridge-result', mask).textContent = await test(collect(SECRET_MASK))
+    $('.bridge-result', mask).textContent = await test(typedChannel(mask, SECRET_MASK))
   })
 
   return async target => {
-    const settings = collect('')
+    const settings = typedChannel(mask, '')
     if (!settings) {
       if (channel) await API.bridgeRemove(channel.id)
       channel = undefined
