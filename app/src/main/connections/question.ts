@@ -164,13 +164,17 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
   } catch (error) {
     if (signal?.aborted) throw stopped()
     if (timeout?.aborted && texts.timedOut) throw new AskError(texts.timedOut)
-    if (error instanceof NotAnAnswerError && texts.notAnAnswer) throw new AskError(texts.notAnAnswer(error.body))
-    const marks = kindOf(error) === 'stayed away' ? { final: true as const } : {}
-    throw new AskError(texts.failed(errorText(error) + networkHint(error), Boolean(response)), marks)
+    throw askErrorFor(error, texts, response !== undefined)
   }
   const refusal = await response.text()
   const message = texts.refused(response.status, refusal, refusalHint(modelConfig.baseURL, refusal))
   throw new AskError(message, isBusy(response) ? { final: true } : {})
+}
+
+function askErrorFor(error: unknown, texts: QuestionTexts, hasBegun: boolean): AskError {
+  if (error instanceof NotAnAnswerError && texts.notAnAnswer) return new AskError(texts.notAnAnswer(error.body))
+  const message = texts.failed(errorText(error) + networkHint(error), hasBegun)
+  return new AskError(message, kindOf(error) === 'stayed away' ? { final: true } : {})
 }
 
 /** For a backend that ends again and again. */

@@ -50,10 +50,17 @@ interface MessagePiece {
 }
 
 /** An event of a stream holds a `delta`, a whole answer a `message`. */
+interface Choice {
+  delta?: MessagePiece
+  message?: MessagePiece
+  text?: unknown
+  finish_reason?: string | null
+}
+
 interface Payload {
   error?: { message?: string } | string | null
   usage?: Usage | null
-  choices?: { delta?: MessagePiece; message?: MessagePiece; text?: unknown; finish_reason?: string | null }[]
+  choices?: Choice[]
 }
 
 /** Fails when the connection breaks, and with the provider's own words when it reports an error in place of an answer. */
@@ -180,17 +187,20 @@ class Collector {
     this.begun = true
     if (usage?.prompt_tokens || usage?.completion_tokens || usage?.total_tokens) this._usage = usage
     const choice = choices?.[0]
-    if (!choice) return
-    if (choice.finish_reason) this._finishReason = LIMITS.test(choice.finish_reason) ? 'length' : choice.finish_reason
+    if (choice) this._takeChoice(choice)
+  }
+
+  private _takeChoice({ delta, message, text: whole, finish_reason: reason }: Choice): void {
+    if (reason) this._finishReason = LIMITS.test(reason) ? 'length' : reason
     // Some streams end with the whole message once more.
-    const piece = choice.delta ?? (this._isEmpty ? (choice.message ?? { content: choice.text }) : undefined)
+    const piece = delta ?? (this._isEmpty ? (message ?? { content: whole }) : undefined)
     if (!piece) return
     const { text: content, reasoning: thought } = readContent(piece.content)
     const { text, reasoning } = this._thoughts.take(content)
     this._say('reasoning-delta', readContent(piece.reasoning_content).text + thought + reasoning)
     this._say('text-delta', text)
     piece.tool_calls?.forEach((call, position) => {
-      this._takeCall(call, call.index ?? (choice.message ? position : 0))
+      this._takeCall(call, call.index ?? (message ? position : 0))
     })
   }
 

@@ -10,7 +10,7 @@ import { bearer, buildHeaders, detectKind, originOf, pick, resolveUrl, textAt } 
 import { presetOfConfig } from './presets'
 import { cleanTpl } from './records'
 import { isBusy, isRefusedKey } from './refusals'
-import { vendorRequest } from './vendor-request'
+import { type VendorAnswer, vendorRequest } from './vendor-request'
 
 export async function testConnection(input: VideoModelInput) {
   const preset = presetOfConfig(input)
@@ -31,9 +31,7 @@ export async function testConnection(input: VideoModelInput) {
       `鉴权失败（HTTP ${status}）：密钥无效或未授权。请核对 ${preset.vendor} 的密钥（当前探测地址：${address}）`,
     )
   }
-  // Neither a busy vendor nor somebody's web page has looked at the key.
-  const isPage = !answer.json && (status < 400 || /^\s*<(!doctype|html)/i.test(answer.text))
-  if (isBusy(answer) || (tpl.auth !== 'none' && isPage)) {
+  if (isBusy(answer) || (tpl.auth !== 'none' && isPage(answer))) {
     throw new Error(
       `接口有回应，但没能确认密钥是否有效（HTTP ${status}）：${truncate(answer.text, 200)}\n\n请稍后再试，并检查接口地址是否正确（当前：${address}）`,
     )
@@ -42,6 +40,10 @@ export async function testConnection(input: VideoModelInput) {
   const msg = `连接成功（${preset.vendor}｜${mediaLabel(kind)}模型，接口可达、密钥有效，HTTP ${status}）`
   return { ok: true, kind, provider: preset.id, msg }
 }
+
+/** Somebody's web page, which has looked at no key. */
+const isPage = ({ json, status, text }: VendorAnswer): boolean =>
+  !json && (status < 400 || /^\s*<(!doctype|html)/i.test(text))
 
 export async function listRemoteModels(input: VideoModelInput) {
   const { id, vendor, baseURL } = presetOfConfig(input)

@@ -12,30 +12,38 @@ const failure = (message: string, code: string) => Object.assign(new Error(messa
 /** Asks once. The code of a failure says whether the next question may be answered. */
 export async function query(config: VideoModelConfig, taskId: string): Promise<VideoQueryResult> {
   if (!taskId) throw new Error('缺少任务 ID')
-  const tpl = resolveTpl(config)
-  const headers = buildHeaders(config, tpl)
-  const addresses = new Set([tpl.queryUrl, tpl.queryUrlImage].map(trimmed).filter(Boolean))
-  if (addresses.size === 0) throw new Error(`该模型没有配置查任务地址，${WHERE_TO_MEND}填写`)
-  let answer: VendorAnswer | undefined
-  let hiccup = ''
-  // A task that was made from a picture may be known at the second address only.
-  for (const address of addresses) {
-    const url = resolveUrl(config.baseURL, address, { id: taskId, model: config.model })
-    const given = await vendorRequest(config, url, headers).catch(error => errorText(error))
-    if (typeof given === 'string') hiccup = given
-    else if (isBusy(given)) hiccup = `HTTP ${given.status} ${truncate(given.text, 300)}`
-    else answer = given
-    if (answer && asText(pick(answer.json, tpl.statusPath))) return stateIn(answer, config, taskId)
-  }
-  if (hiccup || !answer) throw failure(`查询任务失败：${hiccup}`, ASK_AGAIN)
+  const answer = await answerFor(config, taskId)
+  if (namesState(answer, config) || !isRefusal(answer)) return stateIn(answer, config, taskId)
   if (isRefusedKey(answer)) throw new Error(`查询任务鉴权失败（HTTP ${answer.status}）：请核对密钥`)
-  if (!isRefusal(answer)) return stateIn(answer, config, taskId)
   const said = reasonIn(answer, config) || answer.text
   throw failure(
     `查询任务失败（HTTP ${answer.status}）：${truncate(said, 300)}\n\n` +
       `当前厂商：${presetOfConfig(config).label}。若提示任务不存在，请确认「查任务地址」与建任务的是同一类型（图生/文生）。`,
     TASK_GONE,
   )
+}
+
+const namesState = ({ json }: VendorAnswer, config: VideoModelConfig): boolean =>
+  asText(pick(json, resolveTpl(config).statusPath)) !== ''
+
+/** A task that was made from a picture may be known at the second address only. */
+async function answerFor(config: VideoModelConfig, taskId: string): Promise<VendorAnswer> {
+  const tpl = resolveTpl(config)
+  const headers = buildHeaders(config, tpl)
+  const addresses = new Set([tpl.queryUrl, tpl.queryUrlImage].map(trimmed).filter(Boolean))
+  if (addresses.size === 0) throw new Error(`该模型没有配置查任务地址，${WHERE_TO_MEND}填写`)
+  let answer: VendorAnswer | undefined
+  let hiccup = ''
+  for (const address of addresses) {
+    const url = resolveUrl(config.baseURL, address, { id: taskId, model: config.model })
+    const given = await vendorRequest(config, url, headers).catch(error => errorText(error))
+    if (typeof given === 'string') hiccup = given
+    else if (isBusy(given)) hiccup = `HTTP ${given.status} ${truncate(given.text, 300)}`
+    else answer = given
+    if (answer && namesState(answer, config)) return answer
+  }
+  if (hiccup || !answer) throw failure(`查询任务失败：${hiccup}`, ASK_AGAIN)
+  return answer
 }
 
 const reasonIn = ({ json }: VendorAnswer, config: VideoModelConfig): string =>

@@ -62,23 +62,9 @@ const takesNull = ({ type, nullable, enum: values, anyOf, oneOf }: Schema): bool
 
 /** What may also be null is declared as the value itself: models leave out what they don't know. */
 export function withoutNull(schema: Schema): Schema {
-  const plain = { ...schema }
-  if (Array.isArray(plain.type) && plain.type.includes('null')) {
-    const types = plain.type.filter(type => type !== 'null')
-    plain.type = types.length > 1 ? types : (types[0] ?? 'null')
-  }
-  if (Array.isArray(plain.enum)) plain.enum = plain.enum.filter(value => value !== null)
-  // .NET declares a number so that may come as a text.
-  const number =
-    Array.isArray(plain.type) && plain.pattern ? plain.type.find(type => /^(integer|number)$/.test(type)) : ''
-  if (number) {
-    plain.type = number
-    delete plain.pattern
-  }
+  const plain = withoutNullType(schema)
   for (const key of ALTERNATIVES) {
-    const alternatives = plain[key]
-    if (!Array.isArray(alternatives)) continue
-    const values = alternatives.filter(each => fieldsOf(each).type !== 'null')
+    const values = listIn(plain[key]).filter(each => fieldsOf(each).type !== 'null')
     const [only] = values
     if (values.length === 1 && isRecord(only)) {
       const { [key]: _, ...beside } = plain
@@ -87,6 +73,17 @@ export function withoutNull(schema: Schema): Schema {
     if (values.length > 0) plain[key] = values
   }
   return plain
+}
+
+function withoutNullType(schema: Schema): Schema {
+  const plain = { ...schema }
+  if (Array.isArray(plain.enum)) plain.enum = plain.enum.filter(value => value !== null)
+  if (!Array.isArray(plain.type)) return plain
+  const types = plain.type.filter(type => type !== 'null')
+  // .NET declares a number so that may come as a text.
+  const number = plain.pattern && types.find(type => type === 'integer' || type === 'number')
+  if (number) delete plain.pattern
+  return { ...plain, type: number || (types.length > 1 ? types : (types[0] ?? 'null')) }
 }
 
 const mapValues = (record: Schema, change: (value: unknown, key: string) => unknown): Schema =>
