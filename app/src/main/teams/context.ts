@@ -6,7 +6,7 @@ import type { Log } from '../../system/common'
 import type { ScopedRecord } from '../../system/scoped-record'
 import type { TeamDependencies } from './dependencies'
 import type { ManagerState } from './manager-state'
-import type { RoundState } from './round'
+import type { RoundState } from './round-state'
 import type { TeamBus } from './team-bus'
 
 /** One scope's teams and management groups. */

@@ -15,12 +15,12 @@
  * ```
  *
  * All of them stand on the files beside this one: `round.ts` is the record of a goal on its way, `round-home.ts` its
- * place in the team's record and `round-chat.ts` its voice. `orders.ts` knows which words of the user are an order, for
- * teams and groups, window and phone; what any other message is about is said by a manager who has seen the work
- * (`rounds/follow-up.ts`, `rounds/adjustment.ts`, `dispatch/analysis.ts`). `able-members.ts` knows who can work now.
- * `records.ts` checks and builds teams, `team-store.ts` keeps the document, `chat-logs.ts` the chats that pass through
- * `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to group robots (`notify.ts`), each of which has
- * its `robot-queue.ts`.
+ * place in the team's record, `round-chat.ts` its voice and `round-state.ts` what all rounds share. `orders.ts` knows
+ * which words of the user are an order, for teams and groups, window and phone; what any other message is about is said
+ * by a manager who has seen the work (`rounds/follow-up.ts`, `rounds/adjustment.ts`, `dispatch/analysis.ts`).
+ * `able-members.ts` knows who can work now. `records.ts` checks and builds teams, `team-store.ts` keeps the document,
+ * `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to
+ * group robots (`notify.ts`), each of which has its `robot-queue.ts`.
  *
  * Everybody in a chat only publishes messages; the round decides who acts next. A round is stored wherever it gets
  * further, and stands still from the moment the application quits, so that the runner's end doesn't pass for its own. A
@@ -62,8 +62,9 @@ import { broadcast, tellPhone } from './forwarding'
 import { createManagerState } from './manager-state'
 import { normalizeNotify } from './notify'
 import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
-import { createRoundState, type Decision } from './round'
+import type { Decision } from './round'
 import { showState } from './round-chat'
+import { createRoundState } from './round-state'
 import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
 import { confirmPlan } from './rounds/decisions'
 import { abortMember, freezeRounds, leaveScope, stopMember, stopRound, stopRoundInternal } from './rounds/stopping'

@@ -1,4 +1,4 @@
-/** One goal on its way through a team, and what the rounds of all teams share while the application runs. */
+/** One goal on its way through a team. */
 
 import { dirname } from 'node:path'
 import type { Attachment, MovedWork, TokenUsage } from '../../shared/tasks'
@@ -6,7 +6,6 @@ import type {
   AssignmentStatus,
   RoundStatus,
   TeamHistoryEntry,
-  TeamLiveEvent,
   TeamMember,
   TeamPolicy,
   TeamRecord,
@@ -166,23 +165,6 @@ export interface TeamRound extends RoundCheckpoint {
   memberTokens?: Tokens
 }
 
-export interface TaskEnd {
-  status: 'done' | 'failed' | 'stopped' | 'timeout'
-  error: string
-}
-
-/** A task without an assignment is the project manager's. */
-export interface TaskOwner {
-  round: TeamRound
-  assignment?: TeamAssignment
-}
-
-export interface LiveBuffer {
-  event: TeamLiveEvent
-  pushedAt: number
-  pushedLength: number
-}
-
 /** Who has written from outside, as far as the service tells. */
 export interface Sender {
   name: string
@@ -198,41 +180,6 @@ export interface Goal extends MovedWork {
   /** The project that was open when it was said, and that it belongs to. */
   projectDir?: string
 }
-
-/** A goal that is being looked at before its round begins. What is said meanwhile joins it. */
-export interface Review {
-  goal: Goal
-  taskId: string | null
-  isStopped: boolean
-}
-
-export interface RoundState {
-  /** By team. One that has ended stays until the next replaces it. */
-  rounds: Map<string, TeamRound>
-  /** By team: what the pre-review has held back, until the next message. */
-  heldGoals: Map<string, Goal>
-  /** By team. */
-  reviews: Map<string, Review>
-  /** These three by task. */
-  waiters: Map<string, { resolve(end: TaskEnd): void; cancelTimer(): void }>
-  taskOwner: Map<string, TaskOwner>
-  liveBuf: Map<string, LiveBuffer>
-  /** The members' tasks that run now, and who runs them. */
-  agentUsage: Map<string, { agentId: string; teamId: string; teamName: string; memberName: string }>
-  /** Aborted when the application ends. No round moves after that, so that each can be resumed. */
-  closing: AbortController
-}
-
-export const createRoundState = (): RoundState => ({
-  rounds: new Map(),
-  heldGoals: new Map(),
-  reviews: new Map(),
-  waiters: new Map(),
-  taskOwner: new Map(),
-  liveBuf: new Map(),
-  agentUsage: new Map(),
-  closing: new AbortController(),
-})
 
 export const noTokens = (): Tokens => ({ input: 0, output: 0, total: 0 })
 
@@ -293,10 +240,6 @@ export const newAssignment = (planned: PlannedAssignment): TeamAssignment => ({
   pendingCorrection: '',
   aborted: false,
 })
-
-/** A stopped round may still be ending when the team has its next one. */
-export const isCurrent = ({ rounds }: Pick<RoundState, 'rounds'>, round: TeamRound): boolean =>
-  rounds.get(round.teamId) === round
 
 export const memberOf = (team: TeamRecord, memberId: string): TeamMember | undefined =>
   team.members.find(({ id }) => id === memberId)

@@ -3,7 +3,7 @@ import type { StepEvent } from '../../../shared/tasks'
 import type { TeamLiveEvent } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
-import type { LiveBuffer } from '../round'
+import type { LiveBuffer } from '../round-state'
 
 const PUSH_EVERY_MS = 400
 const PUSH_EVERY_CHARS = 600

@@ -3,8 +3,9 @@ import type { Attachment } from '../../../shared/tasks'
 import { ableTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { pmPrompt } from '../prompts/pm-frame'
-import { addTokens, type TaskEnd, type TeamFile, type TeamRound, userWordsOf } from '../round'
+import { addTokens, type TeamFile, type TeamRound, userWordsOf } from '../round'
 import { teamOf } from '../round-home'
+import type { TaskEnd } from '../round-state'
 import { replyOf, safeGetTask, startTeamTask } from './team-task'
 
 interface PmCall {

@@ -2,9 +2,10 @@
 import type { TaskEvent } from '../../../shared/tasks'
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { isCurrent, memberName, type TaskEnd, type TaskOwner } from '../round'
+import { memberName } from '../round'
 import { memberSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import { isCurrent, type TaskEnd, type TaskOwner } from '../round-state'
 import { beginLiveText, endLiveText, takeChunk } from './live-text'
 
 export function onTaskEvent(context: TeamContext, news: TaskEvent): void {

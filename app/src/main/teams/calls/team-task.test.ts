@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TeamContext } from '../context'
-import { createRoundState } from '../round'
+import { createRoundState } from '../round-state'
 import { startTeamTask } from './team-task'
 
 test('a team’s task doesn’t run out of time while its provider is busy with others', async () => {

@@ -6,7 +6,8 @@ import { withLanguageRule } from '../../../system/user-language'
 import { errorText, truncate } from '../../../system/util'
 import { answerOf } from '../../tasks/step-notes'
 import type { TeamContext } from '../context'
-import { memberName, type TaskEnd, type TaskOwner, type TeamRound } from '../round'
+import { memberName, type TeamRound } from '../round'
+import type { TaskEnd, TaskOwner } from '../round-state'
 import { findTeam } from '../team-store'
 
 interface TeamTask {

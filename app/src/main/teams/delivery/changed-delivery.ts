@@ -55,9 +55,7 @@ export async function changeDelivery(
   if (!isChanged && path !== previous) await rm(path, { force: true })
 
   await forgetEarlier(round, previous)
-  const isReplaced = round._earlierFile !== '' && (isTouched || !isChangeable(path))
-  if (isReplaced && (await hasLost(round._earlierFile, previous, wishOf(round))))
-    notes.push({ kind: 'lacking', paths: [round._earlierFile] })
+  if (isTouched || !isChangeable(path)) notes.push(...(await lossesIn(round, previous)))
   // Who has changed it where it is may have handed in nothing.
   const idle = isTouched || isOtherForm ? [] : changing.filter(work => !effective.includes(work) && !refused.has(work))
   return {
@@ -67,6 +65,13 @@ export async function changeDelivery(
     taken,
     notes,
   }
+}
+
+/** Whoever writes over a whole file may leave out something of it. */
+async function lossesIn(round: TeamRound, previous: string): Promise<StepNote[]> {
+  const earlier = round._earlierFile
+  const isLacking = earlier !== '' && (await hasLost(earlier, previous, wishOf(round)))
+  return isLacking ? [{ kind: 'lacking', paths: [earlier] }] : []
 }
 
 /** Where the changed document is to be, with the last one in it already. */

@@ -7,17 +7,20 @@ import type { TeamFile } from '../round'
 import { defaultContractFileName } from '../team-presets'
 
 const FORBIDDEN = /[\\/:*?"<>|]/g
+/** Kinds of documents that a goal may name. In doubt the document is called after the team. */
 const KINDS =
   /施工组织设计|施工方案|施组|技术标|商务标|投标文件|投标方案|投标书|标书|实施方案|科研方案|研究报告|论文方案/
 const NAME_BEFORE_DOCX =
   /[\u4e00-\u9fffA-Za-z0-9]{2,20}?(?<=施工组织设计|技术标|商务标|方案|标书|设计|报告)(?=.{0,8}?\.?\s*docx)/i
 
-/** Stands before the ending of a deliverable's earlier version. */
-export const earlierVersion = (): string => bilingual('（上一版）', ' (previous version)')
+const EARLIER_VERSION = ['（上一版）', ' (previous version)'] as const
 
-/** Word's own lock files, and what the platform has put together or set aside itself. */
-export const isOurCopy = (name: string): boolean =>
-  /^~\$|-合并|兜底|纯文字合并|（上一版）| \(previous version\)/.test(name)
+/** Stands before the ending of a deliverable's earlier version. */
+export const earlierVersion = (): string => bilingual(...EARLIER_VERSION)
+
+/** An earlier version that the platform has kept, or what Word writes beside an open document. */
+export const isNobodysWork = (name: string): boolean =>
+  name.startsWith('~$') || EARLIER_VERSION.some(mark => name.includes(mark))
 
 export const fileOf = (path: string): TeamFile => ({ path, name: basename(path) })
 
@@ -58,7 +61,7 @@ export const uniqueFiles = (files: readonly TeamFile[]): TeamFile[] => [
   ...new Map(files.map(file => [pathKey(file.path), file])).values(),
 ]
 
-/** What a team leaves behind while it works. */
+/** What a team leaves behind while it works. Whatever was delivered stays, also under such a name. */
 export const isDraft = (name: string): boolean =>
   WORD_DRAFT.test(name) || /草稿|draft|\.tmp$|\.part$|\.temp|\.bak-/i.test(name)
 

@@ -3,7 +3,7 @@ import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { nameKey } from '../../../system/paths'
 import { isReport, LONGEST_REPORT } from '../../documents/reports'
 import { shareOfLines } from '../../documents/revision/shared-lines'
-import type { TeamAssignment, TeamRound } from '../round'
+import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
 import { readArtifactText } from './texts'
 
 /** Words are matched too, so that each is read once. */
@@ -45,7 +45,7 @@ export const isOnlyReport = (answer: string, document = ''): boolean =>
   (document !== '' && answer.trim().length <= LONGEST_REPORT && shareOfLines(answer, document) === 0)
 
 /** Of the last deliverable, for who was to change it. What is written after a stop was missing there. */
-export async function textToChange({ prevHistory }: TeamRound, { makes }: TeamAssignment): Promise<string> {
-  const isToChange = prevHistory?.status !== 'stopped' && makes !== 'remarks' && makes !== 'apart'
+export async function textToChange({ prevHistory }: TeamRound, assignment: TeamAssignment): Promise<string> {
+  const isToChange = prevHistory?.status !== 'stopped' && goesIntoDocument(assignment)
   return isToChange && prevHistory?.finalFile ? readArtifactText(prevHistory.finalFile) : ''
 }

@@ -11,7 +11,7 @@ import { isBelow, pathKey, samePath } from '../../../system/paths'
 import { cutWhole } from '../../../system/util'
 import { walkFiles } from '../../tasks/files/folder-walk'
 import type { TeamAssignment, TeamFile, TeamRound } from '../round'
-import { fileOf, isDraft, isNamedLike, isOurCopy, safeFileName, uniqueFiles } from './file-names'
+import { fileOf, isDraft, isNamedLike, isNobodysWork, safeFileName, uniqueFiles } from './file-names'
 import { PROGRAM } from './missing-work'
 
 const LONGEST_NAME = 20
@@ -74,7 +74,7 @@ async function filesBeside({ outDir, prevHistory }: TeamRound): Promise<string[]
   const folders = new Set([outDir, ...(prevHistory?.finalFile ? [dirname(prevHistory.finalFile)] : [])])
   const entries = [...folders].map(async folder =>
     (await entriesIn(folder)).flatMap(entry =>
-      entry.isFile() && !isOurCopy(entry.name) ? join(folder, entry.name) : [],
+      entry.isFile() && !isNobodysWork(entry.name) ? join(folder, entry.name) : [],
     ),
   )
   return (await Promise.all(entries)).flat()

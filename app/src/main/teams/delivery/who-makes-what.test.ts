@@ -132,8 +132,8 @@ test('scripts that save into the round’s folder lose no chapter, and who puts 
     {
       plan: planOf('甲 乙 丙 丁', {}, { 丁: { task: '整合排版', makes: 'whole' } }),
       other: ({ who, folder }) => {
-        writeDocx(join(dirname(folder), `${who}章.docx`), CHAPTERS[who]!)
-        return [`已保存：${who}章.docx`]
+        writeDocx(join(dirname(folder), `${who}章-合并版.docx`), CHAPTERS[who]!)
+        return [`已保存：${who}章-合并版.docx`]
       },
       丁: ({ folder }) => {
         writeDocx(join(folder, '全书.docx'), BOOK.slice(0, 9))
@@ -145,7 +145,7 @@ test('scripts that save into the round’s folder lose no chapter, and who puts 
   const { finalFile } = await team.run('编制一份施工资料')
   expect(paragraphsOf(finalFile!).filter(Boolean)).toEqual(BOOK.slice(0, 9))
   expect([...'甲乙丙丁'].map(name => team.askedOf(name).length)).toEqual([1, 1, 1, 1])
-  expect(team.askedOf('丁')[0]!.text).toContain('丙章.docx')
+  expect(team.askedOf('丁')[0]!.text).toContain('丙章-合并版.docx')
 })
 
 async function withBook(answers: Record<string, Answer> = {}) {
@@ -252,12 +252,25 @@ test('a workbook that is the deliverable is changed where it is, or by a copy, a
     expect(readFileSync(join(outDir!, '报价表（上一版）.xlsx'), 'utf8')).toBe(index === 0 ? 'PK 4200' : 'PK 第 2 版')
   }
   expect(team.chat()).not.toMatch(/❌|没有找到你的成果/)
+
+  // A copy that is as the file was changes nothing, whatever is said of it.
+  team.answers.甲 = ({ folder }) => {
+    writeFileSync(join(folder, '新报价.xlsx'), readFileSync(finalFile!))
+    return ['已更新单价']
+  }
+  expect(await team.run('单价再更新一次')).toMatchObject({ status: 'failed', finalFile })
 })
 
 test.each([
-  ['甲 乙', '甲改的', /⚠️ 部分完成[\s\S]*乙 交出的《乙\.xlsx》没有并入交付文件[\s\S]*请单独查看：乙\.xlsx\n/],
-  ['甲 乙<甲', '甲改的，乙又改的', /✅ 总体任务完成/],
-])('of two members who each save a workbook nothing is lost, or the user hears of it: %s', async (plan, text, told) => {
+  [
+    'side by side',
+    '甲 乙',
+    '甲改的',
+    /⚠️ 部分完成[\s\S]*乙 交出的《乙\.xlsx》没有并入交付文件[\s\S]*请单独查看：乙\.xlsx\n/,
+  ],
+  ['one after the other', '甲 乙<甲', '甲改的，乙又改的', /✅ 总体任务完成/],
+  ['one after the other, the first in its place', '甲 乙<甲', '甲改的，乙又改的', /✅ 总体任务完成/],
+])('of two members who change a workbook %s nothing is lost unsaid', async (how, plan, text, told) => {
   const team = await teamAtWork({
     plan: planOf('丙', {}, { 丙: { deliverables: ['报价表.xlsx'] } }),
     丙: ({ folder }) => {
@@ -266,22 +279,21 @@ test.each([
     },
     classify: json({ type: 'modify' }),
   })
-  const { finalFile } = await team.run('做一张报价表')
-  const saved = ({ who, folder }: Asked) => join(folder, `${who}.xlsx`)
+  const finalFile = (await team.run('做一张报价表')).finalFile!
   Object.assign(team.answers, {
     plan: planOf(plan, {}, { 甲: { deliverables: ['甲.xlsx'] }, 乙: { deliverables: ['乙.xlsx'] } }),
-    甲: (asked: Asked) => {
-      writeFileSync(saved(asked), '甲改的')
+    甲: ({ folder }: Asked) => {
+      writeFileSync(how.endsWith('place') ? finalFile : join(folder, '甲.xlsx'), '甲改的')
       return ['已完成']
     },
     乙: (asked: Asked) => {
-      const [, before] = /([^；：]+甲\.xlsx)/.exec(asked.text) ?? []
-      writeFileSync(saved(asked), `${before ? readFileSync(before, 'utf8') : ''}，乙又改的`)
+      const [before = finalFile] = /[^；：]+甲\.xlsx/.exec(asked.text) ?? []
+      writeFileSync(join(asked.folder, '乙.xlsx'), `${readFileSync(before, 'utf8')}，乙又改的`)
       return ['已完成']
     },
   })
   const { outDir } = await team.run('单价和工期都更新')
-  expect(readFileSync(finalFile!, 'utf8')).toBe(text)
+  expect(readFileSync(finalFile, 'utf8')).toBe(text)
   expect(team.chat()).toMatch(told)
   expect(team.chat()).toContain(join(outDir!, '乙', '乙.xlsx'))
 })

@@ -12,7 +12,7 @@ import { changeDelivery } from './changed-delivery'
 import { chaptersOf } from './chapters'
 import { writeDocument } from './document'
 import { previousFile } from './earlier-version'
-import { fileOf, isOurCopy } from './file-names'
+import { fileOf, isNobodysWork } from './file-names'
 import type { FinalDelivery } from './final-text'
 import { ownFiles } from './own-files'
 import { type Chapter, chapterIn, gatherWork } from './works'
@@ -54,12 +54,15 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
   }
 }
 
+/** What was put together of other files already. In doubt a file counts as one of its own. */
+const PUT_TOGETHER = /-合并|兜底|纯文字合并/
+
 /** Word files that scripts have left in the round's folder, and that no member is known to have made. */
 async function unnamedChapters(round: TeamRound): Promise<Chapter[]> {
   const { outDir, attachments, assignments, _contractFile, _pmFirstFile } = round
   const known = [...attachments, ...assignments.flatMap(({ artifacts }) => artifacts)].map(({ path }) => path)
   const given = new Set([...known, _contractFile, _pmFirstFile].map(path => pathKey(path ?? '')))
-  const names = (await namesIn(outDir)).filter(name => isDocx(name) && !isOurCopy(name))
+  const names = (await namesIn(outDir)).filter(name => isDocx(name) && !isNobodysWork(name) && !PUT_TOGETHER.test(name))
   const paths = names.map(name => join(outDir, name)).filter(path => !given.has(pathKey(path)))
   return (await Promise.all(paths.map(path => chapterIn('', path)))).flatMap(chapter => chapter ?? [])
 }

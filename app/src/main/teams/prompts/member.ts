@@ -2,7 +2,7 @@
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { DONE_OUTSIDE } from '../../tasks/texts/prior-rounds'
-import { memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
+import { goesIntoDocument, memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
 import { ANSWER_IS_FILE, labelled, lines } from './lines'
 
 const deliverablesLine = ({ deliverables }: TeamAssignment) =>
@@ -97,9 +97,9 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
     ),
     withRemark(
       labelled(
-        assignment.makes === 'apart' || assignment.makes === 'remarks'
-          ? '【上一轮最终成果文件（以其内容为依据，不要改动它）】'
-          : '【上一轮最终成果文件（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】',
+        goesIntoDocument(assignment)
+          ? '【上一轮最终成果文件（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】'
+          : '【上一轮最终成果文件（以其内容为依据，不要改动它）】',
         round.prevHistory?.finalFile,
       ),
       '【本轮修改意见】',

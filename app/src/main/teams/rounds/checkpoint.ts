@@ -4,9 +4,10 @@ import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/leftovers'
 import { tellPhone } from '../forwarding'
-import { isCurrent, newRound, type RoundCheckpoint, type TeamRound, titleOf, workedMs } from '../round'
+import { newRound, type RoundCheckpoint, type TeamRound, titleOf, workedMs } from '../round'
 import { systemSays } from '../round-chat'
 import { isAtHome } from '../round-home'
+import { isCurrent } from '../round-state'
 import { hasRow, writeOwedRows } from './rows'
 
 const recordName = (scope: string, teamId: string): string => `teamround:${scope}:${teamId}`

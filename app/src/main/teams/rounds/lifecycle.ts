@@ -14,6 +14,7 @@ import { followUp } from './follow-up'
 import { agreeOnPlan } from './planning'
 import { endStopped, executePlan } from './stages'
 
+/** Speaks of many pages or of drawings. In doubt the team's own time-out holds. */
 const LONG_GOAL = /不少于\s*\d+\s*页|\d\d\s*页|图文表|横道图|双代号图|A3|长篇|篇幅大/
 const LONG_TIMEOUT_MS = 7_200_000
 

@@ -15,7 +15,6 @@ import {
   memberName,
   memberTimeoutMs,
   noTokens,
-  type TaskEnd,
   type TeamAssignment,
   type TeamFile,
   type TeamRound,
@@ -23,6 +22,7 @@ import {
 } from '../round'
 import { memberSays, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import type { TaskEnd } from '../round-state'
 import { saveRound } from './checkpoint'
 import { roundsOnGoal } from './rows'
 import { predecessorsOf } from './scheduler'

@@ -8,8 +8,9 @@ import { makeTaskFolder, projectRootDir } from '../../tasks/files/output-folders
 import { requireAbleMembers, requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { orderIn } from '../orders'
-import { type Goal, isCurrent, newRound, projectOf, type TeamRound } from '../round'
+import { type Goal, newRound, projectOf, type TeamRound } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
+import { isCurrent } from '../round-state'
 import { requireTeam } from '../team-store'
 import { addToGoal, isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { previousRound, roundsOf } from './follow-up'
@@ -38,7 +39,7 @@ export function open(
   { onTaken, isSaid = false }: { onTaken?: OnTaken; isSaid?: boolean } = {},
 ): SubmitAnswer {
   const { text, attachments, forceNew, sender } = goal
-  const { deps, rounds, taskOwner, liveBuf } = context
+  const { deps, rounds } = context
   const team = workingTeam(context, teamId)
   requireAbleTeam(context, team)
   // Another message may have opened a round during the pre-review.
@@ -60,11 +61,7 @@ export function open(
   })
   rounds.set(teamId, round)
   context.heldGoals.delete(teamId)
-  for (const [taskId, owner] of taskOwner) {
-    if (owner.round.teamId !== teamId) continue
-    taskOwner.delete(taskId)
-    liveBuf.delete(taskId)
-  }
+  forgetTasks(context, teamId)
   if (!isSaid) userSays(context, round, goal)
   onTaken?.(round.id)
   const [newest] = roundsOf(projectDir, history)
@@ -75,6 +72,15 @@ export function open(
   if (projectNote) systemSays(context, round, `⚠️ ${projectNote}`)
   void runRound(context, round).then(() => goOn(context, round))
   return { roundId: round.id, status: round.status }
+}
+
+/** Of the team's rounds before. */
+function forgetTasks({ taskOwner, liveBuf }: TeamContext, teamId: string): void {
+  for (const [taskId, owner] of taskOwner) {
+    if (owner.round.teamId !== teamId) continue
+    taskOwner.delete(taskId)
+    liveBuf.delete(taskId)
+  }
 }
 
 export function openHeld(

@@ -5,13 +5,15 @@ import { errorText } from '../../../system/util'
 import { replyOf, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { preReviewRequest } from '../prompts/planning'
-import { type Goal, isFromAnother, type Review, titleOf } from '../round'
+import { type Goal, isFromAnother, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
+import type { Review } from '../round-state'
 import { findTeam } from '../team-store'
 import { isElsewhere, type SubmitAnswer } from './adjustment'
 
 const TIMEOUT_MS = 120_000
 
+/** Flaws that need no model. The user can have such a goal carried out all the same. */
 const PRE_REVIEW_HARD_RULES: [holds: (goal: string) => boolean, feedback: string][] = [
   [goal => goal.length < 4, '任务要求过短，请补充具体要做什么、要交付什么。'],
   [

@@ -18,7 +18,7 @@ export function withCaution(text: string, sender: Sender | undefined): string {
     : text
 }
 
-export interface TypedFiles {
+interface TypedFiles {
   attachments: Attachment[]
   /** Folders that hold more than is attached. Of one with too many files, none is. */
   partly: string[]
