@@ -1,5 +1,5 @@
 /** What tasks say that they have cost, against the provider's own books, on both kinds of connection. */
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { callTools, type ModelRequest, type Piece, startModelServer } from './support/model-server'
 import { startOwnBackend } from './support/own-backend'
 import { taskRunner } from './support/task-runner'
@@ -15,6 +15,7 @@ async function bookedTasks(road: string, script: (request: ModelRequest) => Piec
     books.total = books.input + books.output
     return [{ usage: { prompt_tokens, completion_tokens } }, ...pieces]
   })
+  onTestFinished(() => server.close())
   if (road === 'standalone') return { ...taskRunner(server), books, server }
   const { manager, dsh, models } = await startOwnBackend()
   await models.save({ name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL })
@@ -34,7 +35,6 @@ test.each(['standalone', 'routed'])('%s: tool rounds, resumes and rounds of a ta
   expect(first.totalTokens).toEqual({ ...books, estimated: false })
   const second = await finish({ message: '再写', skillIds: ['写作'], continueTaskId: first.id })
   expect(second.totalTokens).toEqual({ ...books, estimated: false })
-  await server.close()
 })
 
 test.each(['standalone', 'routed'])('%s: a step that fails or is stopped has cost what it has cost', async road => {
@@ -64,5 +64,4 @@ test.each(['standalone', 'routed'])('%s: a step that fails or is stopped has cos
   expect([total, estimated]).toEqual([input + output, true])
   // Most of it stood in a call that never came to its end.
   expect(output).toBeGreaterThan(500)
-  await server.close()
 })
