@@ -21,8 +21,8 @@ import type { KeptFile, LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
 import { answerOf } from '../step-notes'
 import { earlierFiles, filesToKeep, isResultFile } from './earlier-files'
-import { cutSaves } from './kept-files'
 import { snapshotDir } from './round-artifacts'
+import { cutSaves } from './unfinished-files'
 import { isDocx } from './word-files'
 
 type Outcome = Omit<Changed, 'content'>

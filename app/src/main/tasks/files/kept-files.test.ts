@@ -5,7 +5,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
-import { paragraphsOf } from '../../../../test/support/word'
+import { paragraphsOf, writeDocx } from '../../../../test/support/word'
+import type { StepEvent } from '../../../shared/tasks'
+import { stepEvent } from '../../model-loop/step-events'
 import { noteText } from '../step-notes'
 import { KEPT_FOLDER } from './folder-walk'
 import { KeptFiles } from './kept-files'
@@ -261,7 +263,7 @@ test('of two files that a stopped step has made shorter, only the one that it wr
 
 test('what the user changes between two steps is told as such, and a file that got another name isn’t missed', async () => {
   const folder = scratchDir()
-  const [report, notes] = ['报告.md', '笔记.md'].map(name => join(folder, name)) as [string, string]
+  const [report, notes] = ['报告.md', '笔记.docx'].map(name => join(folder, name)) as [string, string]
   for (const path of [report, notes]) writeFileSync(path, path)
   const kept = new KeptFiles(folder)
   const keep = () => kept.keep([report, notes].map(path => ({ path, origin: 'new' })))
@@ -270,9 +272,47 @@ test('what the user changes between two steps is told as such, and a file that g
   writeFileSync(report, '用户写的一段')
   await keep()
   writeFileSync(report, '第二步写的')
-  renameSync(notes, join(folder, '会议笔记.md'))
+  renameSync(notes, join(folder, '会议笔记.docx'))
   const told = await kept.settle({ status: 'done', events: [] })
   expect(told.map(({ kind }) => kind)).toEqual(['edited'])
+})
+
+test('an original that was told of stays through the next steps, and a draft that nobody misses goes', async () => {
+  const folder = scratchDir()
+  const [given, draft] = ['合同.md', '草稿.docx'].map(name => join(folder, name)) as [string, string]
+  writeFileSync(given, '原件')
+  writeDocx(draft, ['草稿'])
+  const kept = new KeptFiles(folder)
+  const keep = () =>
+    kept.keep([
+      { path: given, origin: 'given' },
+      { path: draft, origin: 'new' },
+    ])
+  await keep()
+  writeFileSync(given, '第一步写的')
+  writeDocx(draft, ['草稿', '又一段'])
+  const told = await kept.settle({ status: 'done', events: [] })
+  await keep()
+  await kept.end()
+  const copy = join(folder, KEPT_FOLDER, '合同.md')
+  expect([told, readdirSync(join(folder, KEPT_FOLDER))]).toEqual([[{ kind: 'originals', paths: [copy] }], ['合同.md']])
+  expect(readFileSync(copy, 'utf8')).toBe('原件')
+})
+
+test('a text that broke off with its call is whole once it was saved again', async () => {
+  const folder = scratchDir()
+  const path = join(folder, '报告.md')
+  const saved = stepEvent('tool/result', { path, bytes: 6 })
+  const cut = [stepEvent('tool/call-args-salvaged', { isCut: true }), saved]
+  const textAfter = async (events: StepEvent[]) => {
+    writeFileSync(path, LONG)
+    const kept = new KeptFiles(folder)
+    await kept.keep([{ path, origin: 'earlier' }])
+    writeFileSync(path, '改短')
+    await kept.settle({ status: 'done', events }, { wish: '改短' })
+    return readFileSync(path, 'utf8')
+  }
+  expect([await textAfter(cut), await textAfter([...cut, saved])]).toEqual([LONG, '改短'])
 })
 
 test('a revision that fails half-way leaves the earlier version, and one that is much shorter leaves both', async () => {

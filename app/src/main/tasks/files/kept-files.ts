@@ -3,13 +3,12 @@
  * made. A whole copy is made before each step that can write, in a folder of the task's own. It goes only when the file is
  * as it was, or whole in its place again. The user hears of it wherever more may be gone than was asked for.
  *
- * A version that broke off gives its place back to the one before it.
+ * A version that broke off gives its place back to the one before it (`unfinished-files.ts`).
  */
 import { constants } from 'node:fs'
-import { access, copyFile, link, mkdir, open, rm, rmdir, utimes } from 'node:fs/promises'
+import { access, copyFile, link, mkdir, rm, rmdir, utimes } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
-import { readToolResult } from '../../../shared/tasks/tool-results'
 import { versionAt, versionOf } from '../../../system/file-version'
 import { freeFilePath, takeFreeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
@@ -18,15 +17,10 @@ import { bilingual } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
 import { takePlaceOf } from '../../../system/whole-files'
 import { lossOf } from '../../documents/loss'
-import type { FileToKeep, KeptFile, LiveStep } from '../records'
+import type { FileToKeep, KeptFile } from '../records'
 import { keptFolder, walkFiles } from './folder-walk'
+import { type Change, type EndedStep, type FileState, unfinishedOf } from './unfinished-files'
 
-type EndedStep = Pick<LiveStep, 'events' | 'status' | '_roundLimitHit'>
-
-/** How a step has left a file. Nothing where it is gone. */
-type Change = KeptFile & { now: FileState | undefined }
-
-const PACKAGES = /\.(?:docx|xlsx|xlsm|pptx)$/i
 /** Below the task's folder, where a file that was moved is looked for. */
 const MOVED_DEPTH = 4
 
@@ -60,17 +54,12 @@ export class KeptFiles {
       const known = this._kept.get(key)
       const found = (await isWritable(file.path)) ? await stateOf(file.path) : undefined
       if (!found || known?.state === found.state) continue
-      const left = known?.state ?? this._left.get(key)
       if (known) await this._forget(known)
+      const left = known?.state ?? this._left.get(key) ?? found.state
       // Between two steps only the user changes it.
-      const origin = left && left !== found.state && file.origin !== 'given' ? 'edited' : file.origin
-      try {
-        this._kept.set(key, { ...file, ...found, origin, copy: await this._copy(file.path) })
-      } catch (error) {
-        if (await statOf(file.path)) {
-          throw new Error(`无法保留「${basename(file.path)}」的原件，因此没有改动任何文件：${errorText(error)}`)
-        }
-      }
+      const origin = left !== found.state && file.origin !== 'given' ? 'edited' : file.origin
+      const copy = await this._copyUnlessGone(file.path)
+      if (copy) this._kept.set(key, { ...file, ...found, origin, copy })
     }
   }
 
@@ -148,6 +137,15 @@ export class KeptFiles {
     return files.filter(({ state, now }) => now?.state !== state)
   }
 
+  private async _copyUnlessGone(path: string): Promise<string> {
+    try {
+      return await this._copy(path)
+    } catch (error) {
+      if (!(await statOf(path))) return ''
+      throw new Error(`无法保留「${basename(path)}」的原件，因此没有改动任何文件：${errorText(error)}`)
+    }
+  }
+
   private async _copy(path: string): Promise<string> {
     const folder = join(this._folder, keptFolder())
     await mkdir(folder, { recursive: true })
@@ -205,13 +203,6 @@ export class KeptFiles {
   }
 }
 
-interface FileState {
-  /** As a text, for comparing. */
-  state: string
-  size: number
-  mtimeMs: number
-}
-
 async function stateOf(path: string): Promise<FileState | undefined> {
   const found = await statOf(path)
   return found?.isFile() ? { state: versionOf(found), size: found.size, mtimeMs: found.mtimeMs } : undefined
@@ -248,52 +239,4 @@ async function writeOver(path: string, copy: string): Promise<void> {
 async function keepTime(path: string, model: string): Promise<void> {
   const { atime, mtime } = (await statOf(model)) ?? { atime: new Date(), mtime: new Date() }
   await utimes(path, atime, mtime).catch(() => {})
-}
-
-/** Those whose new version has broken off. */
-async function unfinishedOf(changed: readonly Change[], step: EndedStep): Promise<Change[]> {
-  const lastWritten = Math.max(...changed.map(({ now }) => now?.mtimeMs ?? 0))
-  const brokeOff = step.status !== 'done' || step._roundLimitHit === true
-  const cut = await cutSaves(step)
-  const isCut = ({ path, origin, size, now }: Change) =>
-    cut.has(pathKey(path)) ||
-    (brokeOff && origin !== 'given' && now !== undefined && now.size < size && now.mtimeMs === lastWritten)
-  const areUnfinished = await Promise.all(changed.map(async file => isCut(file) || (await isTorn(file.path))))
-  return changed.filter((_file, index) => areUnfinished[index])
-}
-
-/** A killed writer leaves an office file without the list of its parts, which stands at its end. */
-async function isTorn(path: string): Promise<boolean> {
-  if (!PACKAGES.test(path)) return false
-  const file = await open(path).catch(() => undefined)
-  if (!file) return false
-  try {
-    const { size } = await file.stat()
-    const end = Buffer.alloc(Math.min(size, 65_557))
-    await file.read(end, 0, end.length, size - end.length)
-    return !end.includes('PK\x05\x06', 0, 'latin1')
-  } finally {
-    await file.close()
-  }
-}
-
-/** The files that are still as a save has left them whose text was cut before its end. By the keys of their paths. */
-export async function cutSaves({ events }: Pick<LiveStep, 'events'>): Promise<Set<string>> {
-  const left = new Map<string, { path: string; bytes: number }>()
-  let isCut = false
-  for (const { type, data } of events) {
-    if (type === 'tool/call-args-salvaged') isCut = data?.isCut === true
-    if (type !== 'tool/result') continue
-    const { path } = readToolResult(data)
-    if (path && data?.bytes !== undefined) {
-      if (isCut) left.set(pathKey(path), { path, bytes: data.bytes })
-      else left.delete(pathKey(path))
-    }
-    isCut = false
-  }
-  // The step may have written the rest by a script.
-  const found = await Promise.all(
-    [...left].map(async ([key, { path, bytes }]) => [key, (await statOf(path))?.size === bytes] as const),
-  )
-  return new Set(found.flatMap(([key, isAsLeft]) => (isAsLeft ? key : [])))
 }
