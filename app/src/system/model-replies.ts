@@ -44,29 +44,41 @@ export function readPieces(reply: string | null | undefined): Piece[] {
   if (whole) return [{ value: whole as JsonPiece['value'], isCut: false, fence: 0, follows: false }]
   const pieces: Piece[] = []
   const marks = /```([\w+-]*)|[{[]/g
-  let [fences, begin, lastEnd] = [0, 0, 0]
-  let isCode = false
+  let section: Section = { number: 0, begin: 0, isFenced: false, isCode: false }
+  let lastEnd = 0
   for (let mark = marks.exec(text); mark; mark = marks.exec(text)) {
     if (mark[0].startsWith('`')) {
-      fences++
-      begin = marks.lastIndex
-      isCode = fences % 2 === 1 && !/^(?:json.*)?$/i.test(mark[1] ?? '')
+      section = sectionAfter(section, marks.lastIndex, mark[1])
       continue
     }
+    const { number, begin, isFenced, isCode } = section
     const isAlone = mark.index - begin < 100 && text.slice(begin, mark.index).trim() === ''
     const { piece, end } = readJsonAt(text, mark.index, { isAlone })
-    // [1] marks a source or a note.
-    const isNote = fences % 2 === 0 && Array.isArray(piece?.value) && typeof piece.value[0] === 'number'
-    if (piece && (isAlone || !isCode) && !isNote) {
-      const follows = pieces.length > 0 && /^[\s,，]*$/.test(text.slice(lastEnd, mark.index))
-      pieces.push({ ...piece, fence: fences % 2 === 1 ? fences : 0, follows })
-      lastEnd = end
-    }
     marks.lastIndex = end
+    if (!piece || (isCode && !isAlone) || (!isFenced && isNote(piece))) continue
+    const follows = pieces.length > 0 && /^[\s,，]*$/.test(text.slice(lastEnd, mark.index))
+    pieces.push({ ...piece, fence: isFenced ? number : 0, follows })
+    lastEnd = end
   }
   const fenced = pieces.filter(({ fence }) => fence > 0)
   return fenced.length > 0 ? fenced : pieces
 }
+
+/** What lies between two marks of fences, in one or beside them. */
+interface Section {
+  number: number
+  begin: number
+  isFenced: boolean
+  isCode: boolean
+}
+
+function sectionAfter({ number, isFenced }: Section, begin: number, language = ''): Section {
+  const isCode = !isFenced && !/^(?:json.*)?$/i.test(language)
+  return { number: number + 1, begin, isFenced: !isFenced, isCode }
+}
+
+/** [1] marks a source. */
+const isNote = ({ value }: JsonPiece): boolean => Array.isArray(value) && typeof value[0] === 'number'
 
 /** What a whole reply says in JSON. Objects that follow each other, as on lines of their own, are a list. */
 export function readValue(reply: string): { value: unknown; isCut: boolean } | undefined {

@@ -4,8 +4,9 @@ import { fieldsOf, isRecord, listIn, textOrJson } from '../../shared/json'
 import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolParam } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
-import { ANY_ITEM, filledWithNull, follow, partSchema } from '../connections/external/mcp/schema'
+import { filledWithNull, follow, partSchema } from '../connections/external/mcp/schema'
 import { describedAs, detailsIn, freeParamName, normalizeType, optionsIn, readPasted } from './outside-params'
+import { shortened } from './short-schemas'
 
 /** A parameter that has no name yet by which a model can call it. */
 type Outside = Omit<ToolParam, 'name'> & { orig: string }
@@ -14,9 +15,6 @@ interface Body {
   bodyType: string
   params: Outside[]
 }
-
-/** More than this of what a parameter holds helps no model, and everybody pays for it in each request. */
-const MAX_SCHEMA_CHARS = 3000
 
 /** These are the client's own, or stand among the tool's headers. */
 const IGNORED_HEADERS = ['accept', 'content-type', 'authorization']
@@ -212,39 +210,6 @@ function outside(orig: string, schema: Schema, { description, required }: Schema
 function alternativeType({ anyOf, oneOf }: Schema): unknown {
   const types = [anyOf, oneOf].flatMap(listIn).map(each => fieldsOf(each).type)
   return types.includes('object') ? 'object' : types[0]
-}
-
-const short = new WeakMap<Schema, Schema>()
-
-/** Without its innermost parts, as long as it is too long. */
-function shortened(schema: Schema): Schema {
-  let shorter = short.get(schema) ?? schema
-  for (let depth = 6; depth > 1 && JSON.stringify(shorter).length > MAX_SCHEMA_CHARS; depth--) {
-    shorter = upTo(schema, depth) as Schema
-  }
-  short.set(schema, shorter)
-  return shorter
-}
-
-function upTo(node: unknown, depth: number): unknown {
-  if (Array.isArray(node)) return node.map(each => upTo(each, depth))
-  if (!isRecord(node)) return node
-  const { properties, items, additionalProperties, description, ...rest } = node
-  if (depth === 0)
-    return {
-      ...rest,
-      ...(properties !== undefined && { properties: {} }),
-      ...(items !== undefined && { items: ANY_ITEM }),
-    }
-  const members =
-    isRecord(properties) && Object.entries(properties).map(([name, value]) => [name, upTo(value, depth - 1)])
-  return {
-    ...rest,
-    ...(typeof description === 'string' && { description: description.slice(0, 200) }),
-    ...(members && { properties: Object.fromEntries(members) }),
-    ...(items !== undefined && { items: upTo(items, depth - 1) }),
-    ...(isRecord(additionalProperties) && { additionalProperties: upTo(additionalProperties, depth - 1) }),
-  }
 }
 
 function named(found: readonly Outside[]): ToolParam[] {
