@@ -85,6 +85,6 @@ export function sealedAndTried(protector: SecretProtector, secret: string): Buff
 }
 
 /** The first of `name-1`, `name-2` and so on that isn't taken. */
-export function freeName(name: string): string {
+export function nextNumbered(name: string): string {
   for (let number = 1; ; number++) if (!existsSync(`${name}-${number}`)) return `${name}-${number}`
 }

@@ -5,7 +5,7 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecretProtector } from './common'
-import { freeName, KEY_FILE, KeyVault, keyIn, RECORD_ENDING, sealedAndTried } from './key-vault'
+import { KEY_FILE, KeyVault, keyIn, nextNumbered, RECORD_ENDING, sealedAndTried } from './key-vault'
 import { opensWith } from './storage'
 
 const ASIDE = 'set-aside'
@@ -44,7 +44,7 @@ export function gatherReplaced(folder: string, protector: SecretProtector): void
   for (const name of names.filter(each => each.startsWith(`${KEY_FILE}.unreadable-`))) {
     const key = keyIn(join(folder, name), protector)
     if (!key) continue
-    const aside = freeName(join(folder, ASIDE))
+    const aside = nextNumbered(join(folder, ASIDE))
     mkdirSync(aside)
     // Of several copies the first is the user's own; what came later was made of defaults.
     for (const file of names.filter(each => RECORD_COPY.test(each)).sort(byNumber)) {
@@ -69,17 +69,17 @@ export function bringBack(folder: string, aside: string, present: 'closed' | 'op
   if (existsSync(join(folder, KEY_FILE))) setAside(folder, present === 'open' ? REPLACED : ASIDE)
   for (const name of recordsIn(aside)) {
     const place = join(folder, name)
-    if (existsSync(place)) renameSync(place, freeName(`${place}.unreadable`))
+    if (existsSync(place)) renameSync(place, nextNumbered(`${place}.unreadable`))
     renameSync(join(aside, name), place)
   }
   renameSync(join(aside, KEY_FILE), join(folder, KEY_FILE))
   rmdirSync(aside)
 }
 
-export const forget = (folder: string, aside: string): void => renameSync(aside, freeName(join(folder, REPLACED)))
+export const forget = (folder: string, aside: string): void => renameSync(aside, nextNumbered(join(folder, REPLACED)))
 
 function setAside(folder: string, name: string): void {
-  const aside = freeName(join(folder, name))
+  const aside = nextNumbered(join(folder, name))
   const key = join(folder, KEY_FILE)
   mkdirSync(aside)
   try {

@@ -11,7 +11,7 @@ import { existsSync, renameSync, rmSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SecretProtector } from './common'
-import { freeName, KeyVault, RECORD_ENDING } from './key-vault'
+import { KeyVault, nextNumbered, RECORD_ENDING } from './key-vault'
 import { insist, readPresent, refusalText } from './patient-reading'
 import { dataNamed } from './record-names'
 import { ensureDir } from './util'
@@ -126,7 +126,7 @@ export class SecureStore {
     if (state === 'refused') throw refusedToSave(name)
     const sealed = seal(this._vault.getKey(protector), record)
     if (state === 'damaged') {
-      if (existsSync(file)) insist(() => renameSync(file, freeName(`${file}.unreadable`)))
+      if (existsSync(file)) insist(() => renameSync(file, nextNumbered(`${file}.unreadable`)))
       this._states.set(name, 'missing')
     }
     return { file, sealed }

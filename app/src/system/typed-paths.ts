@@ -10,10 +10,11 @@ const WINDOWS_ROOT = /(?:(?<![A-Za-z])[A-Za-z]:[\\/]|(?<!\\)\\\\[^\\/\s]+[\\/][^
 /** Not the slash of "and/or", of a date or of a web address. */
 const ROOT = /(?<![\w.:/~-])\/(?!\/)/g
 
-export const DOCUMENT = /\.(docx?|xlsx?|pptx?|pdf|txt|md|json|csv|png|jpe?g|webp)$/i
+const ENDINGS = 'docx?|xlsx?|pptx?|pdf|txt|md|json|csv|png|jpe?g|webp'
+export const DOCUMENT = new RegExp(`\\.(${ENDINGS})$`, 'i')
 /** The text goes on as another name, which isn't there: a neighbour's file would be worse than none. */
 const LONGER_WORD = /^(?:[\w-]|\.\w)/
-const NEXT_WORD_IS_FILE = /^ ?[^\s\\/，。；;"'“”]{0,60}\.(?:docx?|xlsx?|pptx?|pdf|txt|md|json|csv|png|jpe?g|webp)\b/i
+const NEXT_WORD_IS_FILE = new RegExp(`^ ?[^\\s\\\\/，。；;"'“”]{0,60}\\.(?:${ENDINGS})\\b`, 'i')
 
 type Names = (folder: string) => Promise<string[]>
 

@@ -2,7 +2,7 @@
 import { createReadStream, createWriteStream, existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { extname, join } from 'node:path'
+import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { PackageCounts, PackageProgress } from '../../../shared/distribution'
 import type { Settings } from '../../../shared/settings'
@@ -10,6 +10,7 @@ import { getEdition, getLang } from '../../../system/edition'
 import { bilingual } from '../../../system/user-language'
 import { trimmed } from '../../../system/util'
 import { forTheUser } from '../../../system/whole-files'
+import { isPicture, pictureAddress } from '../../settings/pictures'
 import {
   APP_EXE_NAME,
   applicationFolder,
@@ -123,8 +124,6 @@ async function addOwnFiles(staging: string, { name, brand, writeSystemPackage }:
 async function brandSnapshot(settings: Brand): Promise<Brand> {
   const appTitle = trimmed(settings.appTitle) || 'Oltrane'
   const logo = trimmed(settings.appBrand)
-  if (!/[\\/]/.test(logo) || !/\.(png|jpe?g|gif|webp|bmp|ico)$/i.test(logo)) return { appTitle, appBrand: logo }
-  const type = extname(logo).slice(1).toLowerCase().replace('jpg', 'jpeg')
-  const picture = await readFile(logo, 'base64').catch(() => null)
-  return { appTitle, appBrand: picture === null ? '' : `data:image/${type};base64,${picture}` }
+  const isFile = /[\\/]/.test(logo) && isPicture(logo)
+  return { appTitle, appBrand: isFile ? await pictureAddress(logo).catch(() => '') : logo }
 }

@@ -1,5 +1,3 @@
-import { readFile, stat } from 'node:fs/promises'
-import { extname } from 'node:path'
 import type { ScriptGuardAuditLine } from '../../../shared/guard'
 import type { Settings } from '../../../shared/settings'
 import { clamp } from '../../../system/util'
@@ -7,9 +5,7 @@ import { auditLogPath, readGuardRecords } from '../../guard/script-guard'
 import type { Services } from '../../services'
 import type { ListAnswer } from '../../settings/lists'
 import type { RuleInput } from '../../settings/local-commands'
-
-const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'ico']
-const MAX_IMAGE_BYTES = 3 * 1024 * 1024
+import { pictureAddress } from '../../settings/pictures'
 
 export const settingsRequests = ({ settings, remote }: Pick<Services, 'settings' | 'remote'>) => ({
   settingsGet: () => settings.get(),
@@ -23,7 +19,7 @@ export const settingsRequests = ({ settings, remote }: Pick<Services, 'settings'
     }
     return shown
   },
-  settingsReadImage: readImage,
+  settingsReadImage: (path = '') => pictureAddress(path),
 
   scriptWhitelist: () => settings.scriptWhitelistList(),
   scriptWhitelistAdd: (entry: { path?: string; note?: string } = {}) => listOf(settings.scriptWhitelistAdd(entry)),
@@ -47,14 +43,4 @@ export const settingsRequests = ({ settings, remote }: Pick<Services, 'settings'
 function listOf<View>(answer: ListAnswer<View>): View[] {
   if (!answer.ok) throw new Error(answer.message || '操作失败')
   return answer.list
-}
-
-async function readImage(path: string): Promise<string> {
-  const type = extname(path ?? '')
-    .slice(1)
-    .toLowerCase()
-  if (!IMAGE_TYPES.includes(type)) throw new Error('仅支持图片文件（png/jpg/gif/webp/bmp/ico）')
-  if ((await stat(path)).size > MAX_IMAGE_BYTES) throw new Error('图片过大（限制 3MB 以内）')
-  const bytes = await readFile(path)
-  return `data:image/${type === 'jpg' ? 'jpeg' : type};base64,${bytes.toString('base64')}`
 }
