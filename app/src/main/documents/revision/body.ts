@@ -79,38 +79,22 @@ export function wholeLines({ pieces }: Body): NewLine[] {
 }
 
 export function withChanges(body: Body, version: readonly NewLine[], plan: Plan): Changed {
-  const places = placesIn(body)
   const { pieces } = body
+  const places = placesIn(body)
   const sources = pieces.map(({ source }) => source)
   const unplaced = [...plan.unplaced]
   const kept = [...plan.kept]
   let changes = 0
-
-  /** What the lines of a piece say now; nothing for those that go. */
-  const changed = new Map<number, (NewLine | undefined)[]>()
-  const change = (own: number, now: NewLine | undefined) => {
-    const { piece, index } = places[own]!
-    if (index === undefined) return false
-    if (!changed.has(piece)) changed.set(piece, [...pieces[piece]!.lines])
-    changed.get(piece)![index] = now
-    return true
-  }
-  for (const [own, at] of plan.reworded) if (!change(own, version[at])) unplaced.push(at)
-  for (const own of plan.removed) change(own, undefined)
-  for (const [piece, lines] of changed) {
-    const { source, rest, reworded } = pieces[piece]!
-    const left = lines.flatMap(line => line ?? [])
-    const now = left.length > 0 ? reworded?.(left) : (rest?.() ?? '')
-    if (now !== undefined && now !== source) {
+  for (const [piece, lines] of linesNow(pieces, places, version, plan, unplaced)) {
+    const { source, reworded, rest } = pieces[piece]!
+    const now = lines.length > 0 ? reworded?.(lines) : (rest?.() ?? '')
+    if (now === undefined)
+      unplaced.push(...lines.flatMap(line => (version.includes(line) ? version.indexOf(line) : [])))
+    else if (now !== source) {
       sources[piece] = now
       changes++
-    }
-    if (now === source && left.length > 0) continue
-    const own = places.findIndex(place => place.piece === piece)
-    if (now === undefined) unplaced.push(...left.flatMap(line => (version.includes(line) ? version.indexOf(line) : [])))
-    else if (now === source) kept.push(own)
+    } else if (lines.length === 0) kept.push(places.findIndex(place => place.piece === piece))
   }
-
   let beginning = ''
   for (const [own, added] of plan.added) {
     const piece = own < 0 ? -1 : places[own]!.piece
@@ -120,19 +104,36 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
     changes += added.length
   }
   const blocks = new Map<number, string>()
-  for (const [index, { block }] of pieces.entries()) {
-    blocks.set(block, (blocks.get(block) ?? '') + sources[index])
-  }
-  const order = plan.order?.map(own => pieces[places[own]!.piece]!.block) ?? []
-  const moved = order.length > 0 ? inOrder([...blocks.keys()], order) : [...blocks.keys()]
-  const said = (at: number) => version[at]!.cells?.join(' | ') ?? version[at]!.text
+  for (const [index, { block }] of pieces.entries()) blocks.set(block, (blocks.get(block) ?? '') + sources[index])
+  const order = inOrder([...blocks.keys()], plan.order?.map(own => pieces[places[own]!.piece]!.block) ?? [])
+  if (order.some((block, index) => index > 0 && block < order[index - 1]!)) changes++
   return {
-    content: beginning + joined(moved, blocks),
-    changes: changes + (moved.some((block, index) => index > 0 && block < moved[index - 1]!) ? 1 : 0),
-    unplaced: unplaced.map(said),
+    content: beginning + joined(order, blocks),
+    changes,
+    unplaced: unplaced.map(at => version[at]!.cells?.join(' | ') ?? version[at]!.text),
     known: plan.known,
     kept: kept.map(own => places[own]!.line.text),
   }
+}
+
+/** All that is left of the lines in each changed piece, with what they say now. What hangs on a piece can't be changed. */
+function linesNow(
+  pieces: readonly Piece[],
+  places: readonly Place[],
+  version: readonly NewLine[],
+  { reworded, removed }: Plan,
+  unplaced: number[],
+): Map<number, NewLine[]> {
+  const changed = new Map<number, (NewLine | undefined)[]>()
+  const change = ({ piece, index }: Place, now: NewLine | undefined) => {
+    if (index === undefined) return false
+    if (!changed.has(piece)) changed.set(piece, [...pieces[piece]!.lines])
+    changed.get(piece)![index] = now
+    return true
+  }
+  for (const [own, at] of reworded) if (!change(places[own]!, version[at])) unplaced.push(at)
+  for (const own of removed) change(places[own]!, undefined)
+  return new Map(Array.from(changed, ([piece, lines]) => [piece, lines.flatMap(line => line ?? [])]))
 }
 
 /** Blank lines and the text's end stay in their places when what stood before them has moved. */
@@ -152,7 +153,8 @@ function joined(order: readonly number[], blocks: ReadonlyMap<number, string>): 
 const endOf = (source: string): string => source.slice(source.trimEnd().length)
 
 /** Blocks without a line go with the one before them. */
-function inOrder(blocks: readonly number[], wanted: readonly number[]): number[] {
+function inOrder(blocks: readonly number[], wanted: readonly number[]): readonly number[] {
+  if (wanted.length === 0) return blocks
   const named = new Set(wanted)
   const first = blocks.findIndex(block => named.has(block))
   const followers = new Map<number, number[]>()

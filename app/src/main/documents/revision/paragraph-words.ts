@@ -16,6 +16,7 @@ interface Segment {
 }
 
 const TAG = /<(\/?)([\w:.-]+)(?![\w:.-])((?:"[^"<]*"|'[^'<]*'|[^"'<>])*)>/g
+const FORMULA = 'm:oMath'
 /** What stands in these isn't part of the line. */
 const ASIDE = new Set([
   'w:pPr',
@@ -39,52 +40,55 @@ const SIGNS: Record<string, string> = {
 /** Fields whose text somebody has typed. That of others is made anew by Word. */
 const TYPED = /^\s*(?:HYPERLINK|FORMTEXT)\b/i
 
+interface Tag {
+  name: string
+  attributes: string
+  isEnd: boolean
+  isEmpty: boolean
+  start: number
+  end: number
+}
+
 export function segmentsOf(source: string): Segment[] {
   const segments: Segment[] = []
-  let aside = ''
-  let depth = 0
+  /** The codes of those that the text stands in. */
   const fields: string[] = []
-  let formula = -1
-  for (const { 0: tag, 1: slash, 2: name = '', 3: attributes = '', index } of source.matchAll(TAG)) {
-    const isEmpty = attributes.endsWith('/')
-    if (aside) {
-      if (name === aside && !isEmpty) depth += slash ? -1 : 1
-      if (depth === 0) aside = ''
-      continue
-    }
-    if (ASIDE.has(name) && !slash && !isEmpty) {
-      aside = name
-      depth = 1
-    } else if (name === 'm:oMath' && !isEmpty) {
-      if (!slash) formula = index
-      else
-        segments.push({
-          text: formulaText(source.slice(formula, index + tag.length)),
-          isText: false,
-          start: formula,
-          end: index + tag.length,
-        })
-      if (slash) formula = -1
-    } else if (name === 'w:p' && slash) segments.push({ text: '\n', isText: false, start: index, end: index })
-    else if (formula >= 0 || slash) continue
+  for (const { name, attributes, isEnd, isEmpty, start, end } of tagsIn(source)) {
+    const add = (text: string) => segments.push({ text, isText: false, start, end })
+    if (name === FORMULA) add(formulaText(source.slice(start, end)))
+    else if (isEnd) {
+      if (name === 'w:p') add('\n')
+    } else if (SIGNS[name]) add(SIGNS[name])
     else if (name === 'w:fldChar') {
       if (/begin/.test(attributes)) fields.push('')
       else if (/end/.test(attributes)) fields.pop()
-    } else if (name === 'w:instrText')
-      fields.push((fields.pop() ?? '') + source.slice(index + tag.length, source.indexOf('<', index + 1)))
-    else if (SIGNS[name]) segments.push({ text: SIGNS[name], isText: false, start: index, end: index + tag.length })
+    } else if (name === 'w:instrText') fields.push((fields.pop() ?? '') + source.slice(end, source.indexOf('<', end)))
     else if (name === 'w:t' && !isEmpty) {
-      const start = index + tag.length
-      const end = source.indexOf('<', start)
-      segments.push({
-        text: decodeEntities(source.slice(start, end)),
-        isText: fields.every(code => TYPED.test(code)),
-        start: index,
-        end,
-      })
+      const stop = source.indexOf('<', end)
+      const text = decodeEntities(source.slice(end, stop))
+      segments.push({ text, isText: fields.every(code => TYPED.test(code)), start, end: stop })
     }
   }
   return segments
+}
+
+/** Those of the line. A formula is one, with all that it holds. */
+function* tagsIn(source: string): Generator<Tag> {
+  let outer: Tag | undefined
+  let depth = 0
+  for (const { 0: written, 1: slash, 2: name = '', 3: attributes = '', index } of source.matchAll(TAG)) {
+    const isEmpty = attributes.endsWith('/')
+    const tag = { name, attributes, isEnd: slash !== '', isEmpty, start: index, end: index + written.length }
+    if (outer) {
+      if (name === outer.name && !isEmpty) depth += tag.isEnd ? -1 : 1
+      if (depth > 0) continue
+      if (name === FORMULA) yield { ...outer, end: tag.end }
+      outer = undefined
+    } else if ((ASIDE.has(name) || name === FORMULA) && !tag.isEnd && !isEmpty) {
+      outer = tag
+      depth = 1
+    } else yield tag
+  }
 }
 
 function formulaText(source: string): string {
@@ -95,38 +99,43 @@ function formulaText(source: string): string {
 /** Nothing where the new words belong to what no text can hold. */
 export function withWords(source: string, now: string): string | undefined {
   const segments = segmentsOf(source)
-  const old = segments.map(({ text }) => text).join('')
-  const starts: number[] = []
-  let length = 0
-  for (const { text } of segments) {
-    starts.push(length)
-    length += text.length
-  }
-  const texts = segments.map(({ text }) => text)
-  for (const { start, end, text } of differencesIn(old, now).reverse()) {
-    const touched = segments.flatMap((segment, index) =>
-      segment.isText && starts[index]! < end && starts[index]! + segment.text.length > start ? index : [],
-    )
-    const isNew = !/[\p{L}\p{N}]/u.test(old.slice(start, end))
-    const into = touched[0] ?? (isNew && text.trim() ? nearest(segments, starts, start) : undefined)
-    if (into === undefined) {
-      // A formula or a sign, which the model writes in its own way, or leaves out.
-      if (/[\p{L}\p{N}]/u.test(text) && !saysAsMuch(old.slice(start, end), text)) return undefined
-      continue
-    }
-    for (const index of [...touched].reverse()) {
-      const [from, to] = [Math.max(0, start - starts[index]!), end - starts[index]!]
-      texts[index] = texts[index]!.slice(0, from) + texts[index]!.slice(Math.max(from, to))
-    }
-    const at = Math.min(Math.max(0, start - starts[into]!), texts[into]!.length)
-    texts[into] = texts[into]!.slice(0, at) + text + texts[into]!.slice(at)
-  }
+  const texts = textsWith(segments, now)
+  if (!texts) return undefined
   let changed = source
   for (const [index, { text, start, end }] of [...segments.entries()].reverse()) {
     if (texts[index] !== text) changed = changed.slice(0, start) + textXml(texts[index]!) + changed.slice(end)
   }
   return changed
 }
+
+/** What the segments say once all of them together say something else. */
+function textsWith(segments: readonly Segment[], now: string): string[] | undefined {
+  const texts = segments.map(({ text }) => text)
+  const old = texts.join('')
+  let length = 0
+  const starts = texts.map(text => (length += text.length) - text.length)
+  for (const { start, end, text } of differencesIn(old, now).reverse()) {
+    const gone = old.slice(start, end)
+    const touched = segments.flatMap((segment, index) =>
+      segment.isText && starts[index]! < end && starts[index]! + segment.text.length > start ? index : [],
+    )
+    const into = touched[0] ?? (text.trim() && !says(gone) ? nearest(segments, starts, start) : undefined)
+    if (into === undefined) {
+      // A formula or a sign, which the model writes in its own way, or leaves out.
+      if (says(text) && !saysAsMuch(gone, text)) return undefined
+      continue
+    }
+    const write = (index: number, words: string) => {
+      const from = Math.min(Math.max(0, start - starts[index]!), texts[index]!.length)
+      texts[index] = texts[index]!.slice(0, from) + words + texts[index]!.slice(Math.max(from, end - starts[index]!))
+    }
+    for (const index of touched.slice(1)) write(index, '')
+    write(into, text)
+  }
+  return texts
+}
+
+const says = (text: string): boolean => /[\p{L}\p{N}]/u.test(text)
 
 /** Where new words go that take no others' place: to those before them, unless these are only a label. */
 function nearest(segments: readonly Segment[], starts: readonly number[], at: number): number | undefined {
