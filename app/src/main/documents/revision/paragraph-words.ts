@@ -4,6 +4,7 @@
  */
 import { decodeEntities, elementsOf, XmlReader } from '../office-file/xml'
 import { equationText } from '../word-file/equations'
+import { SIGNS } from '../word-file/symbols'
 import { differencesIn } from './wording'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */
@@ -29,13 +30,6 @@ const ASIDE = new Set([
   'mc:Fallback',
   'w:rt',
 ])
-const SIGNS: Record<string, string> = {
-  'w:tab': '\t',
-  'w:ptab': '\t',
-  'w:br': '\n',
-  'w:cr': '\n',
-  'w:noBreakHyphen': '-',
-}
 
 /** Fields whose text somebody has typed. That of others is made anew by Word. */
 const TYPED = /^\s*(?:HYPERLINK|FORMTEXT)\b/i

@@ -2,10 +2,11 @@
 
 import { attributeOf, childOf, descendants, elementsOf, textOf, type XmlElement } from '../office-file/xml'
 import { type Block, type Paragraph, paragraphOf, type Run, runOf, type Table } from './blocks'
-import { equationText, fieldEquationText } from './equations'
+import { equationText } from './equations'
+import { Fields } from './fields'
 import type { Numbering } from './numbering'
 import { isOn, type Styles, settingOf, switchOf } from './styles'
-import { symbolOf, symbolText, tickOf } from './symbols'
+import { SIGNS, symbolOf, symbolText, tickOf } from './symbols'
 
 /** What the text refers to by an id. */
 export interface Resources {
@@ -16,12 +17,6 @@ export interface Resources {
   /** Whole files, diagrams and charts within this one. */
   inserts: Map<string, Block[]>
   hasEvenPages: boolean
-}
-
-interface Field {
-  code: string
-  isInResult: boolean
-  form: XmlElement | undefined
 }
 
 /** Where inline elements are read into, and what holds for all of them. */
@@ -36,7 +31,7 @@ const MOST_COLUMNS = 63
 export class BlockReader {
   /** The ids of the headers and footers that some page shows. */
   readonly pageTexts = new Set<string>()
-  private readonly _fields: Field[] = []
+  private readonly _fields = new Fields()
   private readonly _noteCounts = { 注: 0, 尾注: 0 }
   private _comments: readonly string[] = []
   /** A paragraph without a visible end: the next one goes on with it. */
@@ -101,8 +96,7 @@ export class BlockReader {
       paragraph.level ||= level
     }
     this._inline(elementsOf(element), { paragraph, style: settingOf(properties, 'w:pStyle'), isLink: false })
-    // A field that nobody has closed must not swallow the rest of the document.
-    for (const field of this._fields) field.isInResult = true
+    this._fields.endCodes()
     const section = childOf(properties, 'w:sectPr')
     if (section) this._section(section)
     const isRunIn = switchOf(end, 'w:vanish') && switchOf(end, 'w:specVanish')
@@ -173,7 +167,7 @@ export class BlockReader {
   }
 
   private _say(text: string, { paragraph }: Place): void {
-    if (text && this._isShown()) paragraph.runs.push({ ...runOf(text), comments: this._comments })
+    if (text && this._fields.isShown()) paragraph.runs.push({ ...runOf(text), comments: this._comments })
   }
 
   private _run(element: XmlElement, place: Place): void {
@@ -193,35 +187,22 @@ export class BlockReader {
 
   private _contents(elements: XmlElement[], run: Run, place: Place, font: string | undefined): void {
     const add = (text: string) => {
-      if (this._isShown()) run.text += text
+      if (this._fields.isShown()) run.text += text
     }
     for (const element of elements) {
       switch (element.name) {
         case 'w:t':
           add(symbolText(textOf(element).replace(/(?<!\s)\s*[\r\n]\s*/g, ' '), font))
           break
-        case 'w:tab':
-        case 'w:ptab':
-          add('\t')
-          break
-        case 'w:br':
-        case 'w:cr':
-          add('\n')
-          break
-        case 'w:noBreakHyphen':
-          add('-')
-          break
         case 'w:sym':
           add(signOf(element))
           break
         case 'w:fldChar':
-          add(this._fieldSign(element))
+          add(this._fields.pass(element))
           break
-        case 'w:instrText': {
-          const field = this._fields.at(-1)
-          if (field) field.code += textOf(element)
+        case 'w:instrText':
+          this._fields.addCode(textOf(element))
           break
-        }
         case 'w:ruby':
           for (const base of elementsOf(childOf(element, 'w:rubyBase'))) {
             this._contents(elementsOf(base), run, place, font)
@@ -248,34 +229,11 @@ export class BlockReader {
         case 'w:pict':
         case 'w:object':
           place.paragraph.boxes.push(...this._boxes(element))
+          break
+        default:
+          add(SIGNS[element.name] ?? '')
       }
     }
-  }
-
-  private _isShown(): boolean {
-    return this._fields.every(field => field.isInResult)
-  }
-
-  /** Most fields have a result as text. These have none: ticks, chosen entries, circled and stacked characters. */
-  private _fieldSign(element: XmlElement): string {
-    const type = attributeOf(element, 'fldCharType')
-    if (type === 'begin') {
-      this._fields.push({ code: '', isInResult: false, form: childOf(element, 'w:ffData') })
-      return ''
-    }
-    const field = type === 'end' ? this._fields.pop() : this._fields.at(-1)
-    if (!field) return ''
-    const hadResult = field.isInResult
-    field.isInResult = true
-    if (type !== 'end') return ''
-    const box = childOf(field.form, 'w:checkBox')
-    if (box) return tickOf(switchOf(box, 'w:checked') ?? switchOf(box, 'w:default') ?? false)
-    const list = childOf(field.form, 'w:ddList')
-    if (list) {
-      const entries = elementsOf(list).filter(({ name }) => name === 'w:listEntry')
-      return attributeOf(entries[Number(settingOf(list, 'w:result') ?? settingOf(list, 'w:default') ?? 0)], 'val') ?? ''
-    }
-    return hadResult ? '' : fieldEquationText(field.code)
   }
 
   private _note(
@@ -285,7 +243,7 @@ export class BlockReader {
     { paragraph }: Place,
   ): string {
     const note = notes.get(attributeOf(element, 'id') ?? '')
-    if (!note || !this._isShown()) return ''
+    if (!note || !this._fields.isShown()) return ''
     const label = `[${kind}${++this._noteCounts[kind]}]`
     paragraph.notes.push({ label, blocks: this.whole(elementsOf(note)) })
     return label

@@ -33,3 +33,12 @@ const COMMON = new Map(
     ['↓', '🡫'],
   ].flatMap(([common = '', rare = '']) => Array.from(rare, sign => [sign, common] as const)),
 )
+
+/** Elements that stand for a character. */
+export const SIGNS: Record<string, string> = {
+  'w:tab': '\t',
+  'w:ptab': '\t',
+  'w:br': '\n',
+  'w:cr': '\n',
+  'w:noBreakHyphen': '-',
+}

@@ -9,7 +9,7 @@ export interface Body {
 const SECTION = /<w:sectPr\b[^<>]*(?:\/>|>.*?(?:<\/w:sectPr>|$))/gs
 const OF_ITS_FILE = /<w:(headerReference|footerReference|titlePg|pgNumType|printerSettings)\b[^<>]*\/>/g
 /** So low that it never needs a page of its own. */
-export const LOWEST = '<w:spacing w:before="0" w:after="0" w:line="20" w:lineRule="exact"/>'
+const LOWEST = '<w:spacing w:before="0" w:after="0" w:line="20" w:lineRule="exact"/>'
 
 export function bodyIn(content: string): Body {
   // How the pages were set before a tracked change refers to headers too.
@@ -35,5 +35,3 @@ export function appendBody(own: Body, other: Body): Body {
   const { content, lastSection: last } = bodyIn(added)
   return { content: `${own.content}<w:p><w:pPr>${LOWEST}${lastSection}</w:pPr></w:p>${content}`, lastSection: last }
 }
-
-export const withoutSections = (content: string): string => content.replace(SECTION, '')

@@ -178,7 +178,7 @@ function paragraphLists({ styles, lists }: Looks): (style: string) => ListPlace 
   }
 }
 
-export const stylesIn = (part: PartText): Styles => new Styles(elementOf(part))
+const stylesIn = (part: PartText): Styles => new Styles(elementOf(part))
 
 function elementOf(part: PartText): XmlElement | undefined {
   const [root] = new XmlReader().read(part.toString())

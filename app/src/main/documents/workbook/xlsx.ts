@@ -71,26 +71,14 @@ async function readSheet(file: OfficePackage, part: string | undefined, book: Bo
   let hasFormulas = false
   if (!part || !file.has(part)) return { chars }
   try {
-    let row = -1
+    let place = -1
     for await (const element of file.elements(part, ['worksheet', 'sheetData'])) {
       if (element.name !== 'row') continue
-      row = Number(attributeOf(element, 'r') ?? row + 2) - 1
-      const cells: string[] = []
-      let column = -1
-      for (const cell of element.children) {
-        if (typeof cell === 'string' || cell.name !== 'c') continue
-        const place = attributeOf(cell, 'r')
-        column = place ? columnOf(place) : column + 1
-        const formula = childOf(cell, 'f')
-        const read = readCell(cell, book, formula && formulas.of(formula, row, column))
-        if (!read || column >= MAX_COLUMNS) continue
-        hasFormulas ||= read.formula !== undefined
-        const text = cellText(read, book.startsIn1904)
-        if (text) cells[column] = text
-        chars += text.length
-      }
-      chars += cells.length
-      if (cells.length) rows[row] = cells
+      place = Number(attributeOf(element, 'r') ?? place + 2) - 1
+      const row = readRow(element, place, book, formulas)
+      if (row.cells.length) rows[place] = row.cells
+      hasFormulas ||= row.hasFormulas
+      chars += row.cells.reduce((sum, text) => sum + text.length, row.cells.length)
       if (chars > maxChars) break
     }
   } catch (error) {
@@ -99,6 +87,25 @@ async function readSheet(file: OfficePackage, part: string | undefined, book: Bo
     if (!rows.length) return { chars }
   }
   return { rows, hasFormulas, chars }
+}
+
+/** Empty cells are left out, and so may be the places of the others. */
+function readRow(row: XmlElement, place: number, book: Book, formulas: SharedFormulas) {
+  const cells: string[] = []
+  let hasFormulas = false
+  let column = -1
+  for (const cell of elementsOf(row)) {
+    if (cell.name !== 'c') continue
+    const address = attributeOf(cell, 'r')
+    column = address ? columnOf(address) : column + 1
+    const formula = childOf(cell, 'f')
+    const read = readCell(cell, book, formula && formulas.of(formula, place, column))
+    if (!read || column >= MAX_COLUMNS) continue
+    hasFormulas ||= read.formula !== undefined
+    const text = cellText(read, book.startsIn1904)
+    if (text) cells[column] = text
+  }
+  return { cells, hasFormulas }
 }
 
 function readCell(cell: XmlElement, book: Book, formula?: string): Cell | undefined {
