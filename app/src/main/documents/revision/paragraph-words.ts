@@ -106,8 +106,8 @@ export function withWords(source: string, now: string): string | undefined {
 function textsWith(segments: readonly Segment[], now: string): string[] | undefined {
   const texts = segments.map(({ text }) => text)
   const old = texts.join('')
-  let length = 0
-  const starts = texts.map(text => (length += text.length) - text.length)
+  const starts: number[] = []
+  for (let length = 0; starts.length < texts.length; length += texts[starts.length - 1]!.length) starts.push(length)
   for (const { start, end, text } of differencesIn(old, now).reverse()) {
     const gone = old.slice(start, end)
     const touched = segments.flatMap((segment, index) =>

@@ -20,6 +20,7 @@ const STAYS = /(?:不[要用必]|请[勿别])(?!了).{0,2}[动改删变]|\b(?:do
 
 const clausesOf = (wish: string): string[] =>
   wish.split(/[，。；,;!！\n]|并(?=[改修删])/).filter(clause => !STAYS.test(clause))
+/** A version may lack something of the text. */
 const wantsLess = (wish: string): boolean => [GONE, SHORTER, ANEW, ONLY].some(kind => kind.test(wish))
 
 /** Speaks of a change without ordering it. */
