@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keyMask, maskAddress } from './masking'
+import { keyMask, maskAddress, OutputMask } from './masking'
 
 test.each([
   [{ headers: { Authorization: 'Bearer abc-12345678' } }, 'Bearer abc-12345678, abc-12345678', '***, ***'],
@@ -44,4 +44,15 @@ test.each([
   ],
 ])('%s is shown without its keys', (address, shown) => {
   expect(maskAddress(address)).toBe(shown)
+})
+
+test('no key shows in what a plug-in prints, wherever its pieces end', () => {
+  const env = { FIRST: 'abcd1234', LONGER: 'abcd12345678', OTHER: 'efgh5678' }
+  const printed = 'abcd12345678, abcd1234, efgh5678 and abcd'
+  for (let cut = 0; cut <= printed.length; cut++) {
+    const mask = new OutputMask({ env })
+    expect(mask.take(printed.slice(0, cut)) + mask.take(printed.slice(cut)) + mask.rest()).toBe(
+      '***, ***, *** and abcd',
+    )
+  }
 })

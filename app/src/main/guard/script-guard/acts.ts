@@ -2,6 +2,7 @@
  * What a script's text does, told from what it only says. Models write "please run: pip install …" into messages far
  * more often than they install anything. In doubt it does: a refusal names another way, and harm can't be undone.
  */
+import { DELETING, MOVING } from './commands'
 
 /** Of a longer call, or one that never ends, only the beginning is looked at. */
 const MAX_CALL_CHARS = 2000
@@ -67,7 +68,7 @@ export function withoutMessages(text: string, extension: string): string {
 }
 
 /** Commands that delete or move, and the shells that could be told to. */
-const SHELL_WORDS = '(?:cmd|powershell|pwsh|sh|bash|del|erase|rmdir|rd|rm|move|mv|Remove-Item|Move-Item)(?:\\.exe)?'
+const SHELL_WORDS = `(?:cmd|powershell|pwsh|sh|bash|${DELETING}|${MOVING})(?:\\.exe)?`
 const RUNNING = /\b(?:subprocess\s{0,9}\.\s{0,9}[a-z_]+|os\s{0,9}\.\s{0,9}(?:system|popen))\s{0,9}\(/gi
 const BEGINS_WITH_SHELL = new RegExp(`^["']\\s{0,9}${SHELL_WORDS}(?![\\w.-])`, 'i')
 const IS_SHELL = new RegExp(`^["']${SHELL_WORDS}["']$`, 'i')

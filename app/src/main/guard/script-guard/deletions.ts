@@ -1,8 +1,12 @@
-/** Finds the places in a script's text where it deletes or moves files, and the paths that it names there. */
+/**
+ * Finds the places in a script's text where it deletes or moves files, and the paths that it names there. In doubt a place
+ * is one: a refusal names another way, and a file that is gone doesn't come back.
+ */
 
 import nodePath, { type PlatformPath } from 'node:path'
 import { escapeRegExp } from '../../../system/util'
 import { withoutMessages } from './acts'
+import { DELETING, MOVING, SHORT_DELETING, SHORT_MOVING } from './commands'
 
 export interface DeletionFinding {
   op: string
@@ -24,8 +28,10 @@ const FS_BINDING = new RegExp(
   `\\b(?:import|const|let|var)\\b([^=;'"()]{1,400})(?:from\\s*${FS_NAME}|=\\s*\\(?\\s*(?:await\\s+)?(?:${FS_LOADED}|fs\\b(?:\\s*\\.\\s*promises)?(?!\\s*[.\\w])))`,
   'g',
 )
-const SHELL_DELETE_RE =
-  /(?<![\w.$-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|move|mi|mv)(?![\w.-])(?:\s+([^\r\n;|]{0,200}))?/gi
+const SHELL_DELETE_RE = new RegExp(
+  `(?<![\\w.$-])(${DELETING}|${MOVING}|${SHORT_DELETING}|${SHORT_MOVING})(?![\\w.-])(?:\\s+([^\\r\\n;|]{0,200}))?`,
+  'gi',
+)
 const RUNS_TEXT = /\/[ck]\b|\s-(?:c|command|argumentlist)\b|\b(?:iex|invoke-expression|powershell|pwsh)\b/i
 /** Batch files hand it whole lines. */
 const CALLS_POWERSHELL = /\b(?:powershell|pwsh)\b/i

@@ -5,6 +5,7 @@
 import nodePath, { type PlatformPath } from 'node:path'
 import type { ScriptWhitelistEntry } from '../../../shared/settings'
 import { installsPackages, usesShell } from './acts'
+import { MOVING, SHORT_MOVING } from './commands'
 import { absolutePathsIn, type DeletionFinding, scanDeletions } from './deletions'
 import { findWhitelistEntry } from './fingerprint'
 import { allowedRoots, isInside, type ScriptPlace } from './roots'
@@ -34,6 +35,8 @@ export type ScriptPolicyDecision = {
 
 const WALK_RE = /\bos\.(?:walk|listdir|remove|unlink|rmdir)\s*\(\s*(["'])([^"']{1,40})\1/gi
 const MAX_DETAIL_LINES = 6
+/** Of Node's functions it isn't told apart which one is called. */
+const MOVES = new RegExp(`^(?:${MOVING}|${SHORT_MOVING}|fs\\.delete)$`, 'i')
 
 export function evaluateScriptPolicy(script: ScriptInput, path: PlatformPath = nodePath): ScriptPolicyDecision {
   const { scriptPath, srcTxt, whitelist } = script
@@ -70,7 +73,7 @@ function refusedTargets({ roots, deletions }: Judged, path: PlatformPath): strin
       continue
     }
     // What follows the source of a move is its destination, which may lie anywhere.
-    const isMove = /^(?:move-item|move|mi|mv|fs\.delete)$/i.test(op)
+    const isMove = MOVES.test(op)
     const targets = isMove ? [literal] : [literal, ...absolutePathsIn(raw, path)]
     const stray = targets.find(target => !roots.some(root => isInside(target, root, path)))
     if (stray !== undefined) outside.push(`· ${op} → ${stray}`)

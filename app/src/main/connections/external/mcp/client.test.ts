@@ -317,9 +317,13 @@ test('a server whose program has changed is started anew, once its calls have en
   expect(isRunning(first)).toBe(true)
   const second = await pid()
   await sessions.compare('p', ['new'])
-  expect(await pid()).not.toBe(second)
+  const third = await pid()
+  expect(third).not.toBe(second)
+  await vi.waitFor(() => expect(isRunning(second)).toBe(false), 10_000)
   process.kill(first)
   expect((await waiting).error).toContain('意外退出')
+  await sessions.dispose()
+  expect(isRunning(third)).toBe(false)
 })
 
 test('what models write arrives as the server has declared it', async () => {
