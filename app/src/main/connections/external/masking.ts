@@ -13,7 +13,7 @@ const SHORTEST_SECRET = 8
 export function maskAddress(address: string): string {
   return address
     .replace(/(:\/\/)[^/?#]*@/, `$1${MASK}@`)
-    .replace(/(?<=:\/\/[^/?#]*)\/[^?#]*/, path => without(keysInPath(path), path))
+    .replace(/(:\/\/[^/?#]*)(\/[^?#]*)/, (_whole, host, path) => host + without(keysInPath(path), path))
     .replace(/\?.*/s, query => query.replace(/=[^&]*/g, `=${MASK}`))
 }
 
