@@ -12,8 +12,8 @@ const ARTICLE_WEIGHT = 5
 const LONGEST_QUESTION = 100
 const MOST_SENTENCES = 100
 const SENTENCES_ASKED = 3
-/** Of a long text, what sounds like a question counts for more. One that isn't recognised counts like any sentence. */
-const QUESTION = /[？?]|吗|什么|多少|哪|如何|怎|是否|谁|何时|请(?:问|教|告|说明)|想(?:问|知道|了解)/
+/** Of a long text, what is marked as a question counts for more. One that isn't counts like any sentence. */
+const QUESTION = /[？?]|请[问告说]/
 const QUESTION_WEIGHT = 6
 /** More of them are another matter. */
 const REQUESTS_BEFORE = 4

@@ -73,7 +73,7 @@ test.each<[string, string, Passage[][], string[]]>([
   [
     'of a letter about a machine, the name counts for more than what is near',
     `KM-310 用了三年，一直很好。${'感谢贵公司的支持。'.repeat(12)}`,
-    [[['KM-310 的空气开关', 0.2], ['配电总述', 1], ...OTHERS]],
+    [[['KM-310 的空气开关', 0.2]], [['配电总述', 1], ...OTHERS]],
     ['KM-310 的空气开关', '配电总述'],
   ],
 ])('%s', async (_what, query, bases, order) => {
@@ -89,4 +89,9 @@ test.each([
   expect(found.slice(0, 2).map(({ text }) => text)).toEqual(['白鹤：保修期三年', '海豚：保修期两年'])
   expect(found[0]!.score).toBeLessThanOrEqual(1)
   expect(found.map(({ text }) => text)).not.toContain('消防通道')
+})
+
+test('where the question has a word of no text, what it goes on from answers alone', async () => {
+  const found = await ranked('多久一次？', [[['海豚：滤芯'], ['白鹤：滤芯'], ['消防通道']]], ['白鹤好用吗'])
+  expect(found.map(({ text }) => text)).toEqual(['白鹤：滤芯'])
 })
