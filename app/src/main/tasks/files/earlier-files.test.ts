@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { RoundArtifact } from '../../../shared/tasks'
+import { stepEvent } from '../../model-loop/step-events'
 import type { LiveStep, LiveTask } from '../records'
-import { earlierFiles, filesToKeep, missingResults } from './earlier-files'
+import { earlierFiles, filesToKeep, missingResults, noteSavedFile } from './earlier-files'
 import type { FoundFile } from './folder-walk'
 
 const MB = 2 ** 20
@@ -110,4 +111,17 @@ test('results that were moved are found again by their size and time; scripts an
     { path: `${FOLDER}/报告.md`, nowAt: `${FOLDER}/定稿/报告.md` },
     { path: `${FOLDER}/附录.md`, nowAt: '' },
   ])
+})
+
+test('a step knows the files that it has saved, each once, and none that it has only read', () => {
+  const step = {} as LiveStep
+  const results = [
+    { path: '/a.md', bytes: 1 },
+    { path: '/b.md', bytes: 2 },
+    { path: '/a.md', bytes: 3 },
+    { path: '/c.md' },
+  ]
+  for (const result of results) noteSavedFile(step, stepEvent('tool/result', result))
+  noteSavedFile(step, stepEvent('tool/result', { path: '/d.md', bytes: 4, success: false }))
+  expect(step.savedFiles).toEqual(['/a.md', '/b.md'])
 })

@@ -39,6 +39,10 @@ export function httpServicesBlock(services: readonly KnownService[], direct: boo
   ].join('\n')
 }
 
+/**
+ * Whether an agent is there to find things, by how its user has called and described it. One that isn't meant would only
+ * read of a way that it doesn't need; in doubt it reads nothing, and still has the service.
+ */
 const isSearcher = ({ name, description }: AgentRecord): boolean =>
   /处理|搜索|查找|收集|检索|查图/.test(name) ||
   /搜索|查找|收集|检索/.test(description) ||

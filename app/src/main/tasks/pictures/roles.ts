@@ -1,6 +1,7 @@
 /**
  * Whether a step collects pictures or inserts them is told by its name and by those of its skills, and where it finds
- * them by what its services say of themselves.
+ * them by what its services say of themselves. No record knows it: agents and services are the user's own. In doubt a
+ * step is like any other, since one with such a duty fails when no picture comes of it.
  */
 import type { HttpServiceRef, Skills } from '../dependencies'
 

@@ -47,6 +47,7 @@ async function pictureFolders(dir: string, levelsBelow: number): Promise<Picture
   return found
 }
 
+/** Of several folders with pictures, the one that was made for them. Without such a name the fullest is meant. */
 const isNamedForPictures = (name: string): boolean =>
   /统一|合并|汇总|图片|图库|images|pictures/i.test(name) && !name.includes('相似图片')
 
