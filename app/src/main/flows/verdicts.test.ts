@@ -93,6 +93,8 @@ test.each([
   ['不紧急。', undefined],
   ['是否紧急无法判断', undefined],
   ['Nobody knows.', undefined],
+  ['不通过，第 3 页缺少签字', false],
+  ['对 A 公司不适用', undefined],
 ])('asked for nothing else, %j is %j', (reply, verdict) => expect(directVerdict(reply)).toBe(verdict))
 
 test('a long text of signs is no hard work', () => {

@@ -27,9 +27,9 @@ function readLine(line: string): { said: string; word?: string } {
 }
 
 /** What says yes or no when it is the whole answer. */
-const WHOLE: Record<string, boolean> = Object.fromEntries([
-  ...'是 是的 对 对的 通过 符合 合格 成立 yes true'.split(' ').map(word => [word, true]),
-  ...'否 不 不是 不对 不通过 不符合 不合格 不成立 no false'.split(' ').map(word => [word, false]),
+const WHOLE = new Map([
+  ...'是 是的 对 对的 通过 符合 合格 成立 yes true'.split(' ').map(word => [word, true] as const),
+  ...'否 不 不是 不对 不通过 不符合 不合格 不成立 no false'.split(' ').map(word => [word, false] as const),
 ])
 
 const inOneForm = (text: string): string => text.normalize('NFKC').toLowerCase()
@@ -38,15 +38,14 @@ const inOneForm = (text: string): string => text.normalize('NFKC').toLowerCase()
 export function wordVerdict(text: string): boolean | undefined {
   if (text.trim().length > MOST_CHARS) return undefined
   // Backtracks, but over no more than MOST_CHARS.
-  const word = inOneForm(text.trim()).replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')
-  return Object.hasOwn(WHOLE, word) ? WHOLE[word] : undefined
+  return WHOLE.get(inOneForm(text.trim()).replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, ''))
 }
 
 /** Nothing for an answer that isn't clear. */
 export function verdictIn(answer: string): boolean | undefined {
   const text = withoutThoughts(answer)
   const lines = inOneForm(text).split('\n')
-  const said = new Set(lines.flatMap(line => WHOLE[readLine(line).word ?? ''] ?? []))
+  const said = new Set(lines.flatMap(line => WHOLE.get(readLine(line).word ?? '') ?? []))
   // Who judges one item after the other has said nothing of the whole.
   if (said.size > 0) return said.size === 1 ? [...said][0] : undefined
   return wordVerdict(text)
@@ -54,8 +53,8 @@ export function verdictIn(answer: string): boolean | undefined {
 
 /** Who is asked for nothing but a yes or no begins with it, whatever follows. */
 export function directVerdict(reply: string): boolean | undefined {
-  const [, word = ''] = /^[^\p{L}\p{N}]*(是的?|否|不是|yes|no)(?!\s*[\p{L}\p{N}])/iu.exec(withoutThoughts(reply)) ?? []
-  return verdictIn(reply) ?? WHOLE[word.toLowerCase()]
+  const [, word = ''] = /^[^\p{L}\p{N}]*(\p{L}{1,5})(?!\s*[\p{L}\p{N}])/u.exec(withoutThoughts(reply)) ?? []
+  return verdictIn(reply) ?? WHOLE.get(word.toLowerCase())
 }
 
 /** The answer as it would have been without the question for a verdict. */

@@ -17,7 +17,7 @@ export function normalizeType(type: unknown): ParamType {
   return word === 'array' ? 'array' : 'string'
 }
 
-export function sanitizeParamName(raw: string, position: number): string {
+function sanitizeParamName(raw: string, position: number): string {
   const name = raw.replace(/[\W_]+/g, '_').slice(0, NAME_MAX)
   // Of a Chinese name nothing else is left.
   if (name === '' || name === '_') return `p${position + 1}`
