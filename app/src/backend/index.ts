@@ -15,6 +15,7 @@ import { DEFAULT_BACKEND_PORT } from '../shared/connections/backend'
 import { createSecretProtector } from '../shell/secret-protector'
 import { fetchThroughCompany } from '../system/company-network'
 import { backendHome, resolveUserDataDir } from '../system/folders'
+import { isAlive } from '../system/process-trees'
 import { createMethods } from './methods'
 import { BackendServer } from './server'
 
@@ -43,16 +44,8 @@ function whenApplicationEnds(end: () => void): void {
   if (!application) return
   setInterval(() => {
     // An orphan gets another parent, except on Windows.
-    if (process.platform === 'win32' ? !isRunning(application) : process.ppid !== application) end()
+    if (process.platform === 'win32' ? !isAlive(application) : process.ppid !== application) end()
   }, 1000).unref()
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
 }
 
 main().catch(error => {

@@ -4,6 +4,7 @@
  */
 import { rmSync, writeFileSync } from 'node:fs'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { isAlive } from './process-trees'
 import { thisComputer } from './this-computer'
 import { sleep, uuid } from './util'
 import { forTheUser, removeUnfinishedWrites } from './whole-files'
@@ -124,14 +125,6 @@ async function isAbandoned(lock: string, namesMachine: boolean, now: Clock): Pro
   const [id, machine] = holder.split('@')
   // Read once more: the holder may have finished in good order meanwhile, and the lock be another's.
   return machine === thisComputer() && !isAlive(Number(id)) && (await holderNow()) === holder
-}
-
-function isAlive(id: number): boolean {
-  try {
-    return process.kill(id, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
 }
 
 /** One at a time: of two that have found a lock abandoned, the slower would remove the new one of the faster. */

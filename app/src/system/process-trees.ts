@@ -36,6 +36,15 @@ function endOne(pid: number): void {
   }
 }
 
+/** One of another user's is, too. */
+export function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
 /** Asks a process to end. What is left after the grace time, of it and of all that it started, is ended by force. */
 export async function endProcess(child: ChildProcess, graceMs: number): Promise<void> {
   const { pid } = child

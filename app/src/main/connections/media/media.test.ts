@@ -273,9 +273,11 @@ test('a result that comes with a number of its own is no task', async () => {
   expect(await vendor.service.submit({ prompt })).toMatchObject({ sync: false, taskId: 'v-1' })
 })
 
-test('Ark’s picture models are asked for pictures, whatever kind was left in the form', async () => {
+test('Ark’s picture models are asked for pictures with all references, whatever kind was left in the form', async () => {
   await using vendor = await connected('ark', { model: 'doubao-seedream-4-0-250828', kind: 'video' })
-  expect(await vendor.service.submit({ prompt })).toMatchObject({ sync: true })
+  const images = ['1.png', '2.png'].map(name => `${vendor.address}/${name}`)
+  expect(await vendor.service.submit({ prompt, images })).toMatchObject({ sync: true })
+  expect(vendor.requests[0]!.body.image).toEqual(images)
 })
 
 const png = resultBytes('inline').toString('base64')
