@@ -82,8 +82,10 @@ test.each(SUGGESTED)('$label ($model) takes what its label says, with its vendor
   const picture = join(vendor.folder, '参考.png')
   writeFileSync(picture, resultBytes('picture'))
   const takes = [!/图生/.test(label) || /文生/.test(label), !/文生视频/.test(label)]
-  for (const images of [[], [picture]].filter((_, index) => takes[index])) {
-    expect(await vendor.service.submit({ prompt, images })).toMatchObject({ model: connection.model })
+  for (const [index, images] of [[], [picture]].entries()) {
+    const submitted = vendor.service.submit({ prompt, images })
+    if (takes[index]) expect(await submitted).toMatchObject({ model: connection.model })
+    else await expect(submitted).rejects.toThrow(index === 0 ? '请添加一张参考图' : '请去掉参考图')
   }
   expect(takes).toContain(true)
 })
@@ -253,6 +255,7 @@ test.each([
   [json(502, { status: 'error' }), ASK_AGAIN],
   [(response: ServerResponse) => response.destroy(), ASK_AGAIN],
   [json(404, { error: { message: 'no such task' } }), TASK_GONE],
+  [json(400, { reason: 'FieldInvalid', message: 'no such task' }), TASK_GONE],
   [json(200, { output: { task_status: 'UNKNOWN' } }), TASK_GONE],
   [json(200, { code: 1203, message: 'no such task' }), TASK_GONE],
   [json(409, { error: 'conflict' }), ASK_AGAIN],
