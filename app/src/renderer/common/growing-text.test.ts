@@ -193,6 +193,28 @@ test('a long writing is set where it is read, and copied, selected and searched 
   expect(await page.locator('#box').evaluate((box, text) => box.textContent === text, text)).toBe(true)
 })
 
+test('a long table grows at its end alone, and its columns stay in line', async () => {
+  const page = await openBox()
+  const seen = await page.evaluate(() => {
+    const box = document.querySelector<HTMLElement>('#box')!
+    const rows = Array.from({ length: 1000 }, (_, row) => `${row} | 材料${'甲'.repeat(row % 7)} | ${row * 3}\n`)
+    const table = `名称 | 说明 | 单价\n---|---|---\n${rows.join('')}`
+    growing.showWriting(box, table)
+    const early = [...box.querySelectorAll('.set-row')].slice(0, 700)
+    const text = `${table}末 | 尾 | 0\n\n完 | 了`
+    growing.showWriting(box, text)
+    const shown = [...box.querySelectorAll('.set-row')]
+    return {
+      isWhole: box.textContent === text,
+      rows: shown.length,
+      standing: early.filter(row => row.isConnected).length,
+      places: new Set(shown.map(row => Math.round(row.children[1]!.getBoundingClientRect().left))).size,
+      heads: shown.filter(row => getComputedStyle(row).fontWeight === '600').length,
+    }
+  })
+  expect(seen).toEqual({ isWhole: true, rows: 1002, standing: 700, places: 1, heads: 1 })
+})
+
 test('lines that begin with many blanks stay in view, and are copied as they are', async () => {
   const page = await openBox()
   const text = ['    甲', `${' '.repeat(300)}乙`, `${'\t'.repeat(90)}- 丙`, '丁'].join('\n')

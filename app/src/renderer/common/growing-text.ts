@@ -7,11 +7,13 @@
  */
 import { elementOf, html, type Markup, setMarkup } from '../../drawing/html'
 import { redraw } from './redraw'
-import { type Fences, fencesBehind, typeset } from './typesetting'
+import { type Open, openBehind, typeset } from './typesetting'
 
 const BLOCK_CHARS = 1000
 /** The last block is set anew for each word that comes. */
 const SET_BLOCK_CHARS = 400
+/** By then a table's columns have their widths, which its rows in further blocks keep. */
+const TABLE_CHARS = 4000
 /** Enough to find the place again from which a text goes on. */
 const SAMPLE_CHARS = 200
 /** As many fill a view. */
@@ -25,8 +27,8 @@ type Setting = typeof typeset
 interface Block {
   element: HTMLElement
   text: string
-  /** As the text before it has left them. */
-  fences: Fences
+  /** What the text before it has left open. */
+  before: Open
 }
 
 interface Shown {
@@ -36,7 +38,7 @@ interface Shown {
 
 const shown = new WeakMap<Element, Shown>()
 
-const plainly: Setting = (text, fences = []) => ({ markup: html`<span>${text}</span>`, fences })
+const plainly: Setting = (text, open = []) => ({ markup: html`<span>${text}</span>`, open })
 
 /**
  * The element shows the text, whatever it holds. It needs `white-space: pre-wrap`. Selections and scroll positions stay
@@ -50,8 +52,8 @@ export const showWriting = (element: HTMLElement, text: string): void => grow(el
 /** A text that doesn't grow, set like a document. */
 export const writing = (text: string): Markup => html`${blocksOf(text, [], typeset).map(blockOf)}`
 
-const blockOf = ({ text, markup, isSet, waiting }: NewBlock): Markup =>
-  html`<span class="text-block ${isSet && 'set-block'} ${MARKS.test(text) && 'marks-only'}" data-fences="${waiting ? JSON.stringify(waiting) : ''}">${markup}</span>`
+const blockOf = ({ text, before, markup, isSet, waiting }: NewBlock): Markup =>
+  html`<span class="text-block ${isSet && 'set-block'} ${MARKS.test(text) && 'marks-only'}" data-fences="${waiting ? JSON.stringify(before) : ''}">${markup}</span>`
 
 /** Once, when the page starts. */
 export function watchWritings(): void {
@@ -104,14 +106,14 @@ function grow(element: HTMLElement, text: string, setting: Setting): void {
   if (blocks.length === 0) element.replaceChildren()
   const last = blocks.pop()
   const added = last ? text.slice(before!.text.length - cut!) : text
-  for (const [index, block] of blocksOf((last?.text ?? '') + added, last?.fences ?? [], setting).entries()) {
+  for (const [index, block] of blocksOf((last?.text ?? '') + added, last?.before ?? [], setting).entries()) {
     const standing = index === 0 && last?.element
     const box = standing || element.appendChild(elementOf(blockOf(block)))
     if (standing) {
       redraw(box, block.markup)
       box.classList.toggle('marks-only', MARKS.test(block.text))
     }
-    blocks.push({ element: box, text: block.text, fences: block.fences })
+    blocks.push({ element: box, text: block.text, before: block.before })
   }
   shown.set(element, { text, blocks })
 }
@@ -130,49 +132,47 @@ function withoutStart(blocks: readonly Block[], cut: number, setting: Setting): 
     first.element.remove()
     return withoutStart(rest, cut - first.text.length, setting)
   }
-  const { fences } = setting(first.text.slice(0, cut), first.fences)
+  const before = setting(first.text.slice(0, cut), first.before).open
   const text = first.text.slice(cut)
   first.element.dataset.fences = ''
-  redraw(first.element, setting(text, fences).markup)
-  return [{ ...first, text, fences }, ...rest]
+  redraw(first.element, setting(text, before).markup)
+  return [{ ...first, text, before }, ...rest]
 }
 
-interface NewBlock {
-  text: string
-  fences: Fences
+interface NewBlock extends Omit<Block, 'element'> {
   markup: Markup
   isSet: boolean
-  /** Where the text is still to be set: the fences before it. */
-  waiting?: Fences
+  /** It is to be set once it comes near the view. */
+  waiting?: boolean
 }
 
 /** One at least, so that an empty text has its place. */
-function blocksOf(text: string, fences: Fences, setting: Setting): NewBlock[] {
+function blocksOf(text: string, open: Open, setting: Setting): NewBlock[] {
   const isSet = setting === typeset
   const texts: string[] = []
   let start = 0
   do {
-    const end = blockEnd(text, start + (isSet ? SET_BLOCK_CHARS : BLOCK_CHARS))
+    const end = blockEnd(text, start, isSet ? SET_BLOCK_CHARS : BLOCK_CHARS)
     texts.push(text.slice(start, end))
     start = end
   } while (start < text.length)
   return texts.map((piece, index) => {
-    const before = fences
+    const before = open
     if (isSet && index >= READ_FIRST && index < texts.length - READ_FIRST) {
-      fences = fencesBehind(piece, before)
-      return { text: piece, fences: before, markup: html`${piece}`, isSet, waiting: before }
+      open = openBehind(piece, before)
+      return { text: piece, before, markup: html`${piece}`, isSet, waiting: true }
     }
     const set = setting(piece, before)
-    fences = set.fences
-    return { text: piece, fences: before, markup: set.markup, isSet }
+    open = set.open
+    return { text: piece, before, markup: set.markup, isSet }
   })
 }
 
-/** A block ends with a line. Ending earlier would break one in two, and a table's rows stay together. */
-function blockEnd(text: string, least: number): number {
-  let end = least
+/** A block ends with a line. Ending earlier would break one in two. A table's rows stay together until there are many. */
+function blockEnd(text: string, start: number, least: number): number {
+  let end = start + least
   do end = text.indexOf('\n', end) + 1 || text.length
-  while (isBetweenRows(text, end))
+  while (end - start < TABLE_CHARS && isBetweenRows(text, end))
   return end
 }
 

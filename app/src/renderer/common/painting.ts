@@ -3,7 +3,7 @@ import { safeRender } from './errors'
 
 const NEAR_END = 90
 const HIDDEN_MS = 500
-/** What takes longer than this, such as a table of a thousand rows that grows, rests for three times as long. */
+/** What takes longer than this, such as a line of a hundred thousand letters that grows, rests for three times as long. */
 const LONG_MS = 30
 
 const waiting = new Set<() => void>()

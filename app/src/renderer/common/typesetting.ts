@@ -13,8 +13,17 @@ interface Fence {
   isDocument: boolean
 }
 
-/** Those that stand open, the innermost last. */
-export type Fences = readonly Fence[]
+/** One whose rows may go on. */
+interface Table {
+  /** The widths of its columns, which those rows keep. */
+  columns: string
+}
+
+/** What a text leaves open behind itself: fences, the innermost last, and then a table. */
+export type Open = readonly (Fence | Table)[]
+
+const fencesIn = (open: Open): Fence[] => open.filter(each => 'signs' in each)
+const columnsIn = (open: Open): string | undefined => open.find(each => 'columns' in each)?.columns
 
 interface Line {
   text: string
@@ -22,7 +31,10 @@ interface Line {
   end: string
 }
 
-export function typeset(text: string, fences: Fences = []): { markup: Markup; fences: Fences } {
+export function typeset(text: string, before: Open = []): { markup: Markup; open: Open } {
+  let fences = fencesIn(before)
+  /** Of the table that the text ends with. */
+  let columns: string | undefined
   const parts = text.split(/(\r?\n)/)
   const pieces: Markup[] = []
   // Ordinary lines that follow each other stand in one element: a browser takes its time for each.
@@ -36,13 +48,16 @@ export function typeset(text: string, fences: Fences = []): { markup: Markup; fe
     const line = { text: parts[place]!, end: parts[place + 1] ?? '' }
     const behind = behindFence(line.text, fences)
     const isCode = isInCode(fences)
+    const known = place === 0 ? columnsIn(before) : undefined
     if (behind || isCode) {
       add(html`<span class="set-code">${behind ? sign(line.text) : line.text}</span>${line.end}`)
       fences = behind ?? fences
-    } else if (isRow(line.text) || isHead(line.text, parts[place + 2])) {
-      const rows = rowsFrom(parts, place)
-      add(tableOf(rows), html`${rows.at(-1)!.end}`)
+    } else if (isRow(line.text) || isHead(line.text, parts[place + 2]) || (known && hasCells(line.text))) {
+      const rows = rowsFrom(parts, place, known !== undefined)
+      const widths = known ?? widthsOf(rows)
+      add(tableOf(rows, widths, known !== undefined), html`${rows.at(-1)!.end}`)
       place += 2 * (rows.length - 1)
+      if (!parts.slice(place + 2, place + 4).join('')) columns = widths
     } else {
       const special = specialLine(line)
       if (special) add(html`${special}${line.end}`)
@@ -50,11 +65,13 @@ export function typeset(text: string, fences: Fences = []): { markup: Markup; fe
     }
   }
   add()
-  return { markup: html`${pieces}`, fences }
+  return { markup: html`${pieces}`, open: columns ? [...fences, { columns }] : fences }
 }
 
-/** Those that stand open behind a text, which needn't be set for that. */
-export function fencesBehind(text: string, fences: Fences): Fences {
+/** What a text leaves open, which needn't be set for that unless it ends with a row. */
+export function openBehind(text: string, before: Open): Open {
+  if (text.includes('|', text.lastIndexOf('\n', text.length - 2) + 1)) return typeset(text, before).open
+  const fences = fencesIn(before)
   if (!/`{3}|~{3}/.test(text)) return fences
   return text.split(/\r?\n/).reduce((open, line) => behindFence(line, open) ?? open, fences)
 }
@@ -62,10 +79,10 @@ export function fencesBehind(text: string, fences: Fences): Fences {
 /** Every block of a text keeps those before it. */
 const MOST_FENCES = 10
 
-const isInCode = (fences: Fences): boolean => fences.at(-1)?.isDocument === false
+const isInCode = (fences: readonly Fence[]): boolean => fences.at(-1)?.isDocument === false
 
 /** Nothing for a line that is no fence. */
-function behindFence(line: string, fences: Fences): Fences | undefined {
+function behindFence(line: string, fences: Fence[]): Fence[] | undefined {
   const start = line.trimStart()
   const signs = /^(?:`{3,}|~{3,})/.exec(start)?.[0].length ?? 0
   const words = start.slice(signs).trim()
@@ -158,9 +175,9 @@ const isDivider = (text: string): boolean => hasCells(text) && text.includes('-'
 /** Many tables have lines only between their cells. The one below their heads tells. */
 const isHead = (text: string, next = ''): boolean => hasCells(text) && isDivider(next)
 
-function rowsFrom(parts: readonly string[], place: number): Line[] {
+function rowsFrom(parts: readonly string[], place: number, isContinued: boolean): Line[] {
   const rows: Line[] = []
-  let isTable = isHead(parts[place]!, parts[place + 2])
+  let isTable = isContinued || isHead(parts[place]!, parts[place + 2])
   for (; place < parts.length; place += 2) {
     const text = parts[place]!
     if (!(isTable ? hasCells(text) : isRow(text))) break
@@ -170,25 +187,19 @@ function rowsFrom(parts: readonly string[], place: number): Line[] {
   return rows
 }
 
-function tableOf(rows: readonly Line[]): Markup {
-  const table = rows.map(({ text }) => (isDivider(text) ? [] : cellsOf(text)))
-  const widths: Width[] = []
-  for (const cells of table) {
-    for (const [column, cell] of cells.entries()) {
-      const { whole, least } = widthOf(cell)
-      const known = widths[column]
-      widths[column] = { whole: Math.max(known?.whole ?? 0, whole), least: Math.max(known?.least ?? 0, least) }
-    }
-  }
-  const drawn = rows.map(({ text, end }, index) => {
-    const cells = table[index]!.map(
+const cellsOfRow = ({ text }: Line): string[] => (isDivider(text) ? [] : cellsOf(text))
+
+function tableOf(rows: readonly Line[], columns: string, isContinued: boolean): Markup {
+  const drawn = rows.map((row, index) => {
+    const { text, end } = row
+    const cells = cellsOfRow(row).map(
       (cell, column) =>
         html`<span class="set-cell" style="width: var(--column-${column})">${cellWords(cell, end === '')}</span>`,
     )
-    const row = html`<span class="${cells.length > 0 ? 'set-row' : 'set-divider'}">${cells.length > 0 ? cells : text}</span>`
-    return html`${row}${index < rows.length - 1 && end}`
+    const shown = html`<span class="${cells.length > 0 ? 'set-row' : 'set-divider'}">${cells.length > 0 ? cells : text}</span>`
+    return html`${shown}${index < rows.length - 1 && end}`
   })
-  return html`<span class="set-table" style="${widthsOf(widths)}">${drawn}</span>`
+  return html`<span class="set-table ${isContinued && 'continued'}" style="${columns}">${drawn}</span>`
 }
 
 /** Each begins with its line, if there is one before the first; the last one has the closing line too. */
@@ -237,7 +248,13 @@ const emsOf = (narrow: number, wide = 0): number => Math.ceil(wide + narrow * 0.
  * A column is as wide as its longest cell where there is room. Long ones share what the others leave, and none gets too
  * narrow to be read.
  */
-function widthsOf(widths: readonly Width[]): string {
+function widthsOf(rows: readonly Line[]): string {
+  const widths: Width[] = []
+  for (const [column, cell] of rows.flatMap(row => [...cellsOfRow(row).entries()])) {
+    const { whole, least } = widthOf(cell)
+    const known = widths[column]
+    widths[column] = { whole: Math.max(known?.whole ?? 0, whole), least: Math.max(known?.least ?? 0, least) }
+  }
   const shares = widths.map(({ whole, least }) => Math.sqrt(whole - least))
   const all = sumOf(widths.map(({ whole }) => whole))
   const allLeast = sumOf(widths.map(({ least }) => least))
