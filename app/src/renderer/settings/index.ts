@@ -9,6 +9,7 @@ import {
   $$,
   API,
   apiPickFile,
+  briefly,
   closeModal,
   fillIn,
   html,
@@ -103,8 +104,7 @@ function tellWhatWasSaved(controls: HTMLInputElement[], saved: Settings): void {
     const typed = enteredIn(control)
     const stored = saved[control.name as keyof Settings]
     if (typeof typed !== 'number' || typed === stored) return []
-    const [label] = $('span', control.labels![0]).textContent.split(/ ?[（(]/)
-    return [`${label}：${typed} → ${stored}`]
+    return [`${briefly($('span', control.labels![0]).textContent)}：${typed} → ${stored}`]
   })
   if (clamped.length) toast(`设置已保存\n超出范围的数值已调整：\n${clamped.join('\n')}`, 'success', 6000)
   else toast('设置已保存', 'success')

@@ -142,7 +142,7 @@ export const awaitedIn = (submitted: VideoSubmitResult): AwaitedResult => {
 /** Of a submission whose answer was lost. */
 export const MAY_BE_PAID = '服务商可能已经受理并计费：重新提交前，请先到其控制台查看'
 
-/** What a model makes, as far as its name tells. */
+/** What a model makes, as far as its name tells. In doubt what the user has chosen stays. */
 export function kindInName(model: string): MediaKind | undefined {
   if (/seedream/i.test(model)) return 'image'
   if (/seedance/i.test(model)) return 'video'

@@ -51,7 +51,7 @@ export const piecesOf = (path: string): string[] => path.split(/[\\/]/).filter(B
 
 export const withoutExtension = (path: string): string => path.replace(/\.[^./\\]+$/, '')
 
-/** Libraries, tests and examples are no tools. */
+/** Libraries, tests and examples are no tools. In doubt a script is offered as one. */
 export function isToolWorthy(rel: string): boolean {
   const pieces = piecesOf(rel)
   if (pieces.some(piece => /^(\.|((lib|test|demo|sample|example)s?|node_modules|__pycache__)$)/i.test(piece))) {

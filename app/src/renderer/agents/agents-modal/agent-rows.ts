@@ -102,7 +102,10 @@ const skillNames = ({ skillIds }: AgentRecord): string[] =>
 function resources({ pluginIds, pluginId, pluginPath }: AgentRecord): Markup {
   const ids = pluginIds.length > 0 ? pluginIds : [pluginId].filter(Boolean)
   if (ids.length === 0) return pluginPath && pluginPath !== NO_PROGRAM ? verbatim(pluginPath) : html`无`
-  return state.external ? verbatim(listed(ids.map(externalLabel))) : html`${numbered('agents.bound', ids.length)}`
+  const { external } = state
+  return external
+    ? verbatim(listed(ids.map(id => externalLabel(external, id))))
+    : html`${numbered('agents.bound', ids.length)}`
 }
 
 /** Without the list that names them, only their number is known. */

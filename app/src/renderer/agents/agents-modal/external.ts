@@ -1,4 +1,5 @@
 /** The user's own services, programs and plug-ins, as agents and steps are bound to them. */
+import type { ExternalResources } from '../../../shared/connections/external'
 import { bracketed, say, state } from '../../common'
 import type { OptionGroup } from './choices'
 
@@ -17,9 +18,7 @@ export const DELETED = '（已删除）'
 /** The same among names that no translation touches. */
 export const deleted = (): string => say(DELETED)
 
-export function externalLabel(id?: string): string {
-  if (!id || !state.external) return '无'
-  const { httpServices, apps, plugins } = state.external
+export function externalLabel({ httpServices, apps, plugins }: ExternalResources, id: string): string {
   const kinds = [
     ['🌐', httpServices],
     ['🖥️', apps],

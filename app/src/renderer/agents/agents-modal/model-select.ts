@@ -3,7 +3,7 @@
 import type { AgentRecord } from '../../../shared/agents'
 import type { VideoModelConfig } from '../../../shared/connections/media'
 import { mediaLabel } from '../../../shared/connections/media'
-import { $, bracketed, displayModelName, html, type Markup, redraw, say, state } from '../../common'
+import { $, bracketed, briefly, displayModelName, html, type Markup, redraw, say, state } from '../../common'
 import type { Choices } from './choices'
 
 type ChosenModel = Pick<AgentRecord, 'modelConfigId' | 'modelKind'>
@@ -98,6 +98,6 @@ const mediaOptions = (): ModelOption[] =>
   }))
 
 function mediaModelName({ name, model, providerLabel, kind }: VideoModelConfig): string {
-  const provider = providerLabel ? `${say(providerLabel).split(/（| \(/)[0]}·` : ''
+  const provider = providerLabel ? `${briefly(say(providerLabel))}·` : ''
   return `${say(mediaLabel(kind))} ${name}${bracketed(provider + model)}`
 }

@@ -173,8 +173,9 @@ function workflowStepLabel(step: WorkflowStep, index: number): Markup {
     const agent = state.agents.find(({ id }) => id === step.agentId)
     return html`${number}${agent ? verbatim(agent.name) : '（Agent 已删除）'}`
   }
-  const resource = externalLabel(step.pluginId)
+  const { external } = state
+  const resource = external && step.pluginId && externalLabel(external, step.pluginId)
   return html`${number}${step.stepName ? verbatim(step.stepName) : '手动组合'}（手动组合）${
-    resource !== '无' && html`｜${verbatim(resource)}`
+    resource && html`｜${verbatim(resource)}`
   }`
 }

@@ -9,7 +9,20 @@ import {
   type VideoModelList,
 } from '../../../shared/connections/media'
 import type { FormOf } from '../../../shared/form'
-import { $, API, forgetEdits, html, onPress, onSubmit, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
+import {
+  $,
+  API,
+  briefly,
+  forgetEdits,
+  html,
+  onPress,
+  onSubmit,
+  say,
+  setMarkup,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../../common'
 
 const TEXTS = [
   'auth',
@@ -66,7 +79,7 @@ export class ConnectionForm {
     const needsSecret = credential === 'ak/sk'
     this._field('secretKey').closest('label')!.hidden = !needsSecret
     this._field('apiKey').placeholder = needsSecret ? say('API Key，或 AccessKey（AK）') : 'API-Key'
-    this._field('name').placeholder = say(`如：${vendor.split('（')[0]} 生视频`)
+    this._field('name').placeholder = say(`如：${briefly(vendor)} 生视频`)
     $('#vm-fetch', this._form).hidden = id !== 'ark'
     const link = docs && html` · <button type="button" class="bare link-text" data-do="docs">官方文档</button>`
     setMarkup($('#vm-cred-hint', this._form), html`${credentialHint}${link}`)
@@ -114,7 +127,7 @@ export class ConnectionForm {
   private _chooseModel(): void {
     const model = this._preset.models.find(({ id }) => id === this._text('preset'))
     if (!model) return
-    const name = this._text('name') || say(model.label).split(/[（(]/)[0]!.trim()
+    const name = this._text('name') || briefly(say(model.label))
     this._fill({ model: model.id, kind: model.kind, name })
     this._suitModel()
   }

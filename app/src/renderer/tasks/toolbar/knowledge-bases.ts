@@ -1,5 +1,5 @@
 /** The button that says which knowledge bases the next tasks search, and the dialog to choose them. */
-import type { KbClosedTo } from '../../../shared/knowledge/documents'
+import type { KbClosedTo, KbStatus } from '../../../shared/knowledge/documents'
 import {
   $,
   $$,
@@ -35,37 +35,43 @@ const ABOUT_CHOICE: Record<Choice, string> = {
 }
 const CLOSED_TO: Record<Choice, KbClosedTo | null> = { everybody: null, agents: 'others', nobody: 'everybody' }
 
+interface Row {
+  base: KbStatus
+  box: HTMLInputElement
+  choice: Choice
+  isChanged: boolean
+}
+
+const body = () =>
+  html`${allBases().map(
+    ({ id, name, root }) => html`
+      <label class="check">
+        <input type="checkbox" value="${id}">
+        <span class="grow path"><span translate="no">📚 ${name} <small class="clamp" title="${root}">${root}</small></span> <small class="bound-to"></small></span>
+      </label>`,
+  )}`
+
+const foot = html`
+  <button type="button" class="btn all">全开</button>
+  <button type="button" class="btn none">全关</button>
+  <button type="button" class="btn main">确定</button>`
+
+function show({ base, box, choice }: Row): void {
+  box.checked = choice === 'everybody'
+  const agents = boundAgents(base).map(({ name }) => name)
+  const about = agents.length > 0 && html`${ABOUT_CHOICE[choice]}${verbatim(listed(agents))}`
+  setMarkup($('.bound-to', box.parentElement!), html`${about}`)
+}
+
 export function openKbSelectModal() {
   if (allBases().length === 0) return toast('尚未创建知识库，请先到「本地知识库」创建', 'warn')
-  const mask = openModal(
-    modalShell(
-      '选择本次使用的知识库（可单个 / 全开 / 全关）',
-      html`${allBases().map(
-        ({ id, name, root }) => html`
-          <label class="check">
-            <input type="checkbox" value="${id}">
-            <span class="grow path"><span translate="no">📚 ${name} <small class="clamp" title="${root}">${root}</small></span> <small class="bound-to"></small></span>
-          </label>`,
-      )}`,
-      html`
-        <button type="button" class="btn all">全开</button>
-        <button type="button" class="btn none">全关</button>
-        <button type="button" class="btn main">确定</button>`,
-    ),
-  )
+  const mask = openModal(modalShell('选择本次使用的知识库（可单个 / 全开 / 全关）', body(), foot))
+  const boxes = $$<HTMLInputElement>('input', mask)
   const forEverybody = basesForEverybody()
-  const rows = allBases().map((base, index) => ({
-    base,
-    box: $$<HTMLInputElement>('input', mask)[index]!,
-    choice: (forEverybody.includes(base) ? 'everybody' : isClosed(base) ? 'nobody' : 'agents') as Choice,
-    isChanged: false,
-  }))
-  const show = ({ base, box, choice }: (typeof rows)[number]) => {
-    box.checked = choice === 'everybody'
-    const agents = boundAgents(base).map(({ name }) => name)
-    const about = agents.length > 0 && html`${ABOUT_CHOICE[choice]}${verbatim(listed(agents))}`
-    setMarkup($('.bound-to', box.parentElement!), html`${about}`)
-  }
+  const rows = allBases().map((base, index): Row => {
+    const choice = forEverybody.includes(base) ? 'everybody' : isClosed(base) ? 'nobody' : 'agents'
+    return { base, box: boxes[index]!, choice, isChanged: false }
+  })
   const choose = (choice: Choice, chosen = rows) => {
     for (const row of chosen) {
       row.isChanged ||= row.choice !== choice
@@ -80,17 +86,24 @@ export function openKbSelectModal() {
   $('.all', mask).addEventListener('click', () => choose('everybody'))
   $('.none', mask).addEventListener('click', () => choose('nobody'))
   $('.main', mask).addEventListener('click', async () => {
-    for (const { base, choice } of rows.filter(({ isChanged }) => isChanged)) {
-      const answer = await API.kbUpdate(base.id, { closedTo: CLOSED_TO[choice] })
-      if (!answer.ok) return toast(answer.error.message, 'error')
-      state.kb = answer.value
-    }
-    // What is open to all anyway isn't noted: bound to an agent later on, it is to become that agent's.
-    state.kbShared = allBases().flatMap(base => {
-      const row = rows.find(({ base: { id } }) => id === base.id)
-      return row?.choice === 'everybody' && !isOpenToAll(base) ? base.id : []
-    })
+    const failure = await store(rows)
+    if (failure) return toast(failure, 'error')
     closeModal(mask)
     updateKbToggleLabel()
   })
+}
+
+/** Answers the reason of a failure. */
+async function store(rows: readonly Row[]): Promise<string | undefined> {
+  for (const { base, choice } of rows.filter(({ isChanged }) => isChanged)) {
+    const answer = await API.kbUpdate(base.id, { closedTo: CLOSED_TO[choice] })
+    if (!answer.ok) return answer.error.message
+    state.kb = answer.value
+  }
+  // What is open to all anyway isn't noted: bound to an agent later on, it is to become that agent's.
+  state.kbShared = allBases().flatMap(base => {
+    const row = rows.find(({ base: { id } }) => id === base.id)
+    return row?.choice === 'everybody' && !isOpenToAll(base) ? base.id : []
+  })
+  return undefined
 }

@@ -6,6 +6,7 @@ import {
   type HttpMethod,
   outsideName,
   type ToolDefinition,
+  type ToolDraft,
   type ToolRuntime,
   type ToolView,
   type UrlProbeResult,
@@ -143,12 +144,16 @@ class ToolForm {
       this._tell(`❌ ${answer.message}`, true)
       return toast(answer.message, 'error', 10_000)
     }
-    const { name, desc, params, code, problems, renamed } = answer.value
+    this._take(answer.value, request.runtime)
+  }
+
+  private _take(draft: ToolDraft, runtime: ToolRuntime): void {
+    const { name, desc, params, code, problems, renamed } = draft
     if (name) this._field('name').value = name
     if (desc) this._field('desc').value = desc
-    if (code && request.runtime === 'node') this._field('code').value = code
+    if (code && runtime === 'node') this._field('code').value = code
     this._table.show(params)
-    this._tell(draftMessage(answer.value), problems.length > 0)
+    this._tell(draftMessage(draft), problems.length > 0)
     if (problems.length > 0) toast('已填入表单，但有格式问题需要你改一下（见弹窗里的红字）', 'warn', 8000)
     else if (renamed.length > 0) toast('已填入表单（参数名已自动对齐），核对后点【保存工具】', 'success', 8000)
     else toast('✅ 已填入表单，核对后点【保存工具】', 'success', 8000)

@@ -89,31 +89,36 @@ interface Size {
 /** Moves discs that lie over each other apart, none out of the box around the origin or into its lower left corner. */
 export function separate(points: Point[], radii: number[], box: Size, corner: Size): void {
   for (let round = 0; round < MOST_ROUNDS; round++) {
-    let isClear = true
+    let most = 0
     for (let a = 0; a < points.length; a++) {
       for (let b = a + 1; b < points.length; b++) {
-        const [first, second] = [points[a]!, points[b]!]
-        const room = radii[a]! + radii[b]! + GAP
-        let dx = second.x - first.x
-        let dy = second.y - first.y
-        if (Math.abs(dx) >= room || Math.abs(dy) >= room) continue
-        const distance = Math.hypot(dx, dy)
-        if (distance >= room) continue
-        if (distance < 0.01) [dx, dy] = [jitter(1), jitter(1)]
-        isClear &&= room - distance < 1
-        const push = (room - distance) / 2 / Math.max(0.01, Math.hypot(dx, dy))
-        first.x -= dx * push
-        first.y -= dy * push
-        second.x += dx * push
-        second.y += dy * push
+        most = Math.max(most, pushApart(points[a]!, points[b]!, radii[a]! + radii[b]! + GAP))
       }
     }
-    for (const [index, point] of points.entries()) {
-      const [x, y] = [box.width / 2 - radii[index]!, box.height / 2 - radii[index]!]
-      point.x = Math.max(-x, Math.min(x, point.x))
-      const lowest = point.x < corner.width - x ? y - corner.height : y
-      point.y = Math.max(-y, Math.min(lowest, point.y))
-    }
-    if (isClear) return
+    for (const [index, point] of points.entries()) keepInside(point, radii[index]!, box, corner)
+    if (most < 1) return
   }
+}
+
+/** Answers by how much they were too near each other. */
+function pushApart(first: Point, second: Point, room: number): number {
+  let dx = second.x - first.x
+  let dy = second.y - first.y
+  if (Math.abs(dx) >= room || Math.abs(dy) >= room) return 0
+  const lack = room - Math.hypot(dx, dy)
+  if (lack <= 0) return 0
+  if (room - lack < 0.01) [dx, dy] = [jitter(1), jitter(1)]
+  const push = lack / 2 / Math.max(0.01, Math.hypot(dx, dy))
+  first.x -= dx * push
+  first.y -= dy * push
+  second.x += dx * push
+  second.y += dy * push
+  return lack
+}
+
+function keepInside(point: Point, radius: number, box: Size, corner: Size): void {
+  const [x, y] = [box.width / 2 - radius, box.height / 2 - radius]
+  point.x = Math.max(-x, Math.min(x, point.x))
+  const lowest = point.x < corner.width - x ? y - corner.height : y
+  point.y = Math.max(-y, Math.min(lowest, point.y))
 }
