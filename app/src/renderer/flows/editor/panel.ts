@@ -70,7 +70,7 @@ export function watchPanel(panel: HTMLElement, draft: Draft, drawAll: () => void
   })
 }
 
-/** A step that nobody has named is called what its tool is called. */
+/** A step that nobody has named, or that has only a remark in brackets for a name, is called what its tool is called. */
 function changeTool(node: ToolNode, draft: Draft, former: string | undefined): void {
   const tool = draft.toolOf(node)
   if (tool && (!node.label || node.label.startsWith('（') || node.label === former)) node.label = tool.name

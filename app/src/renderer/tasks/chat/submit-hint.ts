@@ -1,4 +1,5 @@
 /** The line under a request that says how it runs. */
+import type { WorkflowSummary } from '../../../shared/agents/workflows'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { StartTaskParams } from '../../../shared/tasks'
 import { displayModelName, html, type Markup, modelOf, state, verbatim } from '../../common'
@@ -7,26 +8,44 @@ import { searchedIds } from './choice'
 const waiting = () => (state.edition === 'client' ? '等待执行…' : '等待平台后台执行…')
 
 export function submitHint(params: StartTaskParams): Markup {
-  const knowledge = aboutKnowledge(searchedIds(params))
-  if (params.mode === 'manual') {
-    const model = modelOf(params.modelConfigId)
-    if (!model) return html`任务已提交（手动模式）｜${knowledge}｜等待执行…`
-    return html`任务已提交（手动模式）｜模型：${nameOf(model)}｜${knowledge}｜${executorOf(model)}`
-  }
-  if (params.mode === 'single') {
-    const agent = state.agents.find(({ id }) => id === params.agentIds?.[0])
-    const model = modelOf(agent?.modelConfigId)
-    return html`任务已提交（单Agent：${verbatim(agent?.name ?? '?')}${model && html`｜模型 ${nameOf(model)}`}）｜${knowledge}｜${executorOf(model)}`
-  }
-  const document = aboutDocument(params.mainFile)
-  if (params.mode === 'multi') return html`任务已提交（多Agent串行）${document}｜${knowledge}｜${waiting()}`
-  const workflow = state.workflows.find(({ id }) => id === params.workflowId)
-  if (!workflow) return html`任务已提交（多Agent编排）｜${document}｜${knowledge}｜${waiting()}`
-  const { name, steps, memoryText, memoryFile } = workflow
-  const memory = html`${memoryText && '📝'}${memoryFile && html`📄${verbatim(memoryFile.name)}`}`
-  const hasMemory = memoryText || memoryFile
-  return html`任务已提交（多Agent编排：${verbatim(name)}）｜${steps.length} 步串行｜记忆：${hasMemory ? memory : '无'}${document}｜${knowledge}｜${waiting()}`
+  const { how, details, executor = waiting() } = wayOf(params)
+  return html`任务已提交（${how}）${details}｜${aboutKnowledge(searchedIds(params))}｜${executor}`
 }
+
+interface Way {
+  how: Markup | string
+  details?: Markup | null
+  executor?: string
+}
+
+function wayOf({ mode, modelConfigId, agentIds, workflowId, mainFile }: StartTaskParams): Way {
+  if (mode === 'manual') {
+    const model = modelOf(modelConfigId)
+    return {
+      how: '手动模式',
+      details: model ? html`｜模型：${nameOf(model)}` : null,
+      executor: model ? executorOf(model) : '等待执行…',
+    }
+  }
+  if (mode === 'single') {
+    const agent = state.agents.find(({ id }) => id === agentIds?.[0])
+    const model = modelOf(agent?.modelConfigId)
+    const how = html`单Agent：${verbatim(agent?.name ?? '?')}${model && html`｜模型 ${nameOf(model)}`}`
+    return { how, executor: executorOf(model) }
+  }
+  const document = aboutDocument(mainFile)
+  if (mode === 'multi') return { how: '多Agent串行', details: document }
+  const workflow = state.workflows.find(({ id }) => id === workflowId)
+  if (!workflow) return { how: '多Agent编排', details: document }
+  const { name, steps } = workflow
+  return {
+    how: html`多Agent编排：${verbatim(name)}`,
+    details: html`｜${steps.length} 步串行｜记忆：${aboutMemory(workflow)}${document}`,
+  }
+}
+
+const aboutMemory = ({ memoryText, memoryFile }: WorkflowSummary): Markup | string =>
+  memoryText || memoryFile ? html`${memoryText && '📝'}${memoryFile && html`📄${verbatim(memoryFile.name)}`}` : '无'
 
 const nameOf = (model: ModelConfig) => html`${verbatim(displayModelName(model))}${model.standalone && '【独立直连】'}`
 const executorOf = (model?: ModelConfig) =>
