@@ -399,6 +399,13 @@ test('only the places that are to be changed are, whatever else a careless write
   expect(changedText(OFFER, version, { words: '', places: ['全部'] }).content).toBe(version)
 })
 
+test('who is to change no place adds something, and takes the place of nothing', () => {
+  const added = '## 第二章 报价\n\n单价 4300 元，含运费。\n'
+  const { content } = changedText(OFFER, added, { words: '运费也要写明', places: [] })
+  expect(content).toContain('单价 4200 元。\n')
+  expect(content).toContain('单价 4300 元，含运费。\n')
+})
+
 test('two who have worked from the same text both get their changes in', () => {
   const [first, second] = [
     OFFER.replace('4200', '4600'),

@@ -50,7 +50,10 @@ export type Wanted =
   | string
   | {
       words: string
-      /** Headings, clauses or first words of what is to be changed. All else stays, unless none of them is found. */
+      /**
+       * Headings, clauses or first words of what is to be changed. All else stays, unless none of them is found. An empty
+       * list asks for something new.
+       */
       places?: readonly string[]
       /** What the version was made from, where others have changed the text since. Their changes stay. */
       before?: string
@@ -75,14 +78,14 @@ export class Wish {
 
   constructor(wanted: Wanted) {
     const wish = clausesOf(wordsOf(wanted)).join('，')
-    const { places = [], before = undefined } = typeof wanted === 'string' ? {} : wanted
+    const { places = undefined, before = undefined } = typeof wanted === 'string' ? {} : wanted
     const spoken = (text: string) => spokenOf({ text, level: 0 }).words
-    this._places = places.map(place => ({ wish: new Wish(place), words: spoken(place) }))
+    this._places = (places ?? []).map(place => ({ wish: new Wish(place), words: spoken(place) }))
     this.linesBefore = before === undefined ? undefined : new Set(before.split('\n').map(spoken))
     this.isLess = GONE.test(wish) || SHORTER.test(wish)
     this.isAnew = ANEW.test(wish)
     this.isOnly = ONLY.test(wish)
-    this.isMore = MORE.test(wish)
+    this.isMore = places?.length === 0 || MORE.test(wish)
     this.isOnlyMore = this.isMore && !OTHERWISE.test(wish) && !wantsLess(wish)
     this.isShorter = SHORTER.test(wish)
     this.isBefore = /前面|之前|\bbefore\b/i.test(wish)

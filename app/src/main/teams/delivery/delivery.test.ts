@@ -74,6 +74,7 @@ test.each([
   }
   const { status, finalFile } = await team.run(GOAL)
   expect([status, team.askedOf('merge')]).toEqual(['done', []])
+  expect(team.chat().includes('直接采用其成果')).toBe(isWhole)
   expect(bodies(finalFile)).toEqual(['甲的正文', '<11>', '乙的正文', '<22>'])
   expect(readFileSync(finalFile!).equals(readFileSync(join(team.askedOf('乙')[0]!.folder, second)))).toBe(isWhole)
 })
@@ -121,6 +122,8 @@ test.each([
   const plan = planOf('甲', {}, { 甲: { task, deliverables: ['全本.docx'] } })
   const team = await teamAtWork({ plan, 甲: saves('全本.docx', `甲写的正文\n${'长'.repeat(700)}`), ...answers })
   expect(bodies((await team.run(GOAL)).finalFile)).toEqual(['甲写的正文'])
+  // Nobody has put anything together.
+  expect(team.chat()).not.toContain('直接采用其成果')
 })
 
 test('drafts go and a stray video is named, but what was delivered stays', async () => {

@@ -23,13 +23,9 @@ interface Wish {
   places?: string[]
 }
 
-/** Who changes nothing only adds something. */
-export const wishOf = (
-  { _modifyNote, userText }: TeamRound,
-  { changes = ['全部'] }: Partial<TeamAssignment> = {},
-): Wish => ({
-  words: [changes.length === 0 ? '补充：' : '', _modifyNote, userText].join('\n'),
-  places: changes,
+export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partial<TeamAssignment> = {}): Wish => ({
+  words: [_modifyNote, userText].join('\n'),
+  ...(changes && { places: changes }),
 })
 
 const PLAIN = /\.(?:md|markdown|txt|csv)$/i

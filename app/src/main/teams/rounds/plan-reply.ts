@@ -40,21 +40,39 @@ export const unassignedIn = (team: TeamRecord, reply: JsonObject): string[] =>
 
 /** Its assignments may come out empty. */
 export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly string[] = []): TeamPlan {
+  const { assignments, unclear } = readAssignments(team, reply)
+  const openQuestions = [...unclear, ...openQuestionsOf(reply)].filter(question => !answered.includes(question))
+  return {
+    plan: inWords(reply.plan) || '（未给出整体说明）',
+    report:
+      (inWords(reply.report) || builtReport(team, inWords(reply.plan), assignments)) +
+      openQuestionsSection(openQuestions) +
+      `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
+    assignments,
+    pmFirst: readPmFirst(reply),
+    memberFirst: readMemberFirst(team, reply),
+    openQuestions,
+  }
+}
+
+/** What nobody in the team can do, or waits for somebody unknown, is asked of the user. */
+function readAssignments(team: TeamRecord, reply: JsonObject) {
   const entries = entriesIn(reply)
-  const unknown: string[] = []
+  const unclear: string[] = []
   const assignments = entries.flatMap((entry, position) => {
     const needed = neededMembers(team, entries, entry.dependsOn)
     const assignment = readAssignment(team, entry, position, needed.memberIds)
-    if (!assignment.task) return []
-    if (!assignment.memberId) {
+    const { task, memberId } = assignment
+    if (!task) return []
+    if (!memberId) {
       const said = inWords(entry.memberId) || '（未指明）'
-      unknown.push(
-        `「${said}」不是本群现在能工作的成员，这项任务没有人做：${truncate(assignment.task, 200)}。由谁来做，还是不做？`,
+      unclear.push(
+        `「${said}」不是本群现在能工作的成员，这项任务没有人做：${truncate(task, 200)}。由谁来做，还是不做？`,
       )
       return []
     }
-    const name = memberName(team, assignment.memberId)
-    unknown.push(
+    const name = memberName(team, memberId)
+    unclear.push(
       ...needed.unknown.map(
         said => `「${name}」要等「${said}」的成果，但本群现在没有这个能工作的成员：是否不等它就开始？`,
       ),
@@ -64,30 +82,21 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
   for (const whole of assignments) {
     if (whole.makes === 'whole' && whole.dependsOn.length === 0) whole.dependsOn = authorsFor(whole, assignments)
   }
-  const { pmFirst, memberFirst } = reply
-  const contractMember = isRecord(memberFirst) && resolveMember(team, memberFirst.memberId)
-  const openQuestions = [...unknown, ...openQuestionsOf(reply)].filter(question => !answered.includes(question))
+  return { assignments, unclear }
+}
+
+function readPmFirst({ pmFirst }: JsonObject): TeamPlan['pmFirst'] {
+  if (!isRecord(pmFirst)) return null
+  const fallback = bilingual('前置成果.txt', 'First-result.txt')
   return {
-    plan: inWords(reply.plan) || '（未给出整体说明）',
-    report:
-      (inWords(reply.report) || builtReport(team, inWords(reply.plan), assignments)) +
-      openQuestionsSection(openQuestions) +
-      `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
-    assignments,
-    pmFirst: isRecord(pmFirst)
-      ? {
-          task: inWords(pmFirst.task),
-          deliverable: cleanContractFileName(
-            fileNamesIn(pmFirst.deliverable)[0],
-            bilingual('前置成果.txt', 'First-result.txt'),
-          ),
-        }
-      : null,
-    memberFirst: contractMember
-      ? { memberId: contractMember, deliverable: cleanContractFileName(fileNamesIn(memberFirst.deliverable)[0]) }
-      : null,
-    openQuestions,
+    task: inWords(pmFirst.task),
+    deliverable: cleanContractFileName(fileNamesIn(pmFirst.deliverable)[0], fallback),
   }
+}
+
+function readMemberFirst(team: TeamRecord, { memberFirst }: JsonObject): TeamPlan['memberFirst'] {
+  const memberId = isRecord(memberFirst) && resolveMember(team, memberFirst.memberId)
+  return memberId ? { memberId, deliverable: cleanContractFileName(fileNamesIn(memberFirst.deliverable)[0]) } : null
 }
 
 /** Who puts the whole together needs what the others write, also where the plan forgets to say so. */
