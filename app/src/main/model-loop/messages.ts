@@ -6,7 +6,7 @@ import { fieldsOf } from '../../shared/json'
 import { jsonLike, parseExactly } from '../../system/exact-json'
 import { estimateTokens } from '../../system/util'
 import type { ToolCall } from '../connections/chat-models/chat-stream'
-import { truncateToBudget } from './budget'
+import { truncateToBudget } from './cut-texts'
 
 export type ChatMessage =
   | { role: 'system' | 'user'; content: string }

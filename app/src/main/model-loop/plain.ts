@@ -1,6 +1,6 @@
 /** A step without tools: one streamed answer, continued by itself when it is interrupted. */
 
-import { knownWindow } from './budget'
+import { knownWindow } from './context-window'
 import { Endpoint } from './endpoint'
 import { StepRun } from './step-run'
 import type { ModelOutcome, ModelWork } from './work'

@@ -4,8 +4,9 @@
 
 import { NO_MODEL_TEXT } from '../../shared/connections/chat-models'
 import type { ChatAnswer } from '../connections/chat-models/chat-stream'
-import { knownWindow, maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './budget'
+import { knownWindow } from './context-window'
 import { Endpoint } from './endpoint'
+import { maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './limits'
 import { foldToolResults } from './messages'
 import { offerOf } from './offer'
 import { StepRun } from './step-run'

@@ -1,8 +1,8 @@
 /** What the loop is given, and what it answers. */
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { StepEvent, TokenUsage } from '../../shared/tasks'
-import type { LimitSettings } from './budget'
 import type { ToolArguments } from './built-in'
+import type { LimitSettings } from './limits'
 
 /** What a model is told. */
 export interface StepTexts {

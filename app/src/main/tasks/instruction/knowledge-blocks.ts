@@ -6,7 +6,7 @@
 import type { AgentRecord } from '../../../shared/agents'
 import { type KbAnswer, type KbHit, shownScore } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
-import { truncateToBudget } from '../../model-loop/budget'
+import { truncateToBudget } from '../../model-loop/cut-texts'
 
 type Root = string | { name: string; root: string }
 

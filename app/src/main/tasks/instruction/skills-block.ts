@@ -2,7 +2,7 @@
 
 import { join } from 'node:path'
 import { escapeRegExp } from '../../../system/util'
-import { truncateToBudget } from '../../model-loop/budget'
+import { truncateToBudget } from '../../model-loop/cut-texts'
 import { listSkillScripts } from '../../skills/scripts'
 import type { RunDependencies } from '../dependencies'
 

@@ -1,6 +1,6 @@
 /** What a step of an outside agent backend is told when it goes on in a new session, because the old one was lost. */
 import type { OutsideCall, StepEvent } from '../../../shared/tasks'
-import { withoutMiddle } from '../../model-loop/budget'
+import { withoutMiddle } from '../../model-loop/cut-texts'
 import { streamedText } from '../events'
 import { noteOutsideCall, outsideCallsText } from '../outside-calls'
 import type { LiveStep } from '../records'

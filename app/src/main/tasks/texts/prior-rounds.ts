@@ -2,7 +2,7 @@
 import { basename, dirname, extname, relative } from 'node:path'
 import { pathKey } from '../../../system/paths'
 import { estimateTokens } from '../../../system/util'
-import { truncateToBudget, withoutMiddle } from '../../model-loop/budget'
+import { truncateToBudget, withoutMiddle } from '../../model-loop/cut-texts'
 import { isResultFile, type MissingResult } from '../files/earlier-files'
 import { outsideCallsText } from '../outside-calls'
 import type { LiveStep, LiveTask } from '../records'

@@ -1,6 +1,6 @@
 /** What the user asks of a step: the request, what the step before has answered, and the texts of the attachments. */
 import { estimateTokens } from '../../../system/util'
-import { truncateToBudget, withoutMiddle } from '../../model-loop/budget'
+import { truncateToBudget, withoutMiddle } from '../../model-loop/cut-texts'
 import type { AttachedText } from './attached-texts'
 
 /** Ends a text that is longer than the model's window allows. */

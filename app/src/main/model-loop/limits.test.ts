@@ -1,15 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import {
-  clipToolResult,
-  ctxLimitFromErrorText,
-  getContextWindow,
-  learnContextWindow,
-  maxToolRounds,
-  toolResultCompactAfter,
-  toolResultMaxChars,
-  truncateToBudget,
-} from './budget'
+import { ctxLimitFromErrorText, getContextWindow, learnContextWindow } from './context-window'
+import { clipToolResult, truncateToBudget } from './cut-texts'
+import { maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './limits'
 
 const connection = (rest: Partial<ModelConfig>) => ({ provider: 'p', model: 'm', ...rest }) as ModelConfig
 
