@@ -24,13 +24,13 @@ const settles = (note: StepNote, known: StepNote): boolean =>
 export const answerOf = ({ answer, output }: StepText): string => answer ?? output
 
 type Kind = StepNote['kind']
+type Of<Wanted extends Kind> = Extract<StepNote, { kind: Wanted }>
 
 /** The notes of these kinds. */
 export const notesOf = <Wanted extends Kind>(
   { notes = [] }: Pick<StepText, 'notes'>,
   ...kinds: readonly Wanted[]
-): Extract<StepNote, { kind: Wanted }>[] =>
-  notes.filter((note): note is Extract<StepNote, { kind: Wanted }> => (kinds as readonly Kind[]).includes(note.kind))
+): Of<Wanted>[] => notes.filter((note): note is Of<Wanted> => (kinds as readonly Kind[]).includes(note.kind))
 
 /** Whoever makes a document of an answer says so there: its files aren't what it calls them. */
 export const doubtsOf = (step: Pick<StepText, 'notes'>) => notesOf(step, 'missing-files', 'no-word-files', 'old-doubt')
@@ -60,24 +60,13 @@ export function noteText(note: StepNote): string {
     case 'cut-off':
       return '（↑ 以上为超时中断前已生成的部分内容，可在此基础上「🔄 续接修改」继续）'
     case 'missing-files':
-      return [
-        `${MISSING}\n${inLines(note.paths)}`,
-        note.foundAt.length > 0 && `${FOUND_ELSEWHERE}\n${inLines(note.foundAt)}`,
-        note.hint && HINTS[note.hint],
-      ]
-        .filter(Boolean)
-        .join('\n\n')
+      return missingFilesText(note)
     case 'no-word-files':
       return `${FAKE_WORD}\n${inLines(note.paths.slice(0, LISTED))}\n${FAKE_WORD_ADVICE}`
     case 'document-made':
-      return (
-        `【系统已自动生成主载体 Word 文档】软件已把${
-          note.drafts.length > 0 ? `草稿文件（${note.drafts.join('、')}）` : '本步的回答正文'
-        }自动转换为真正的 Word 主载体：${note.path}` +
-        '（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。'
-      )
+      return documentMadeText(note)
     case 'changed-by-others':
-      return `（说明：${note.path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${note.before && `；本步开始前的版本在：${note.before}`}${note.theirs ? `；其他人保存的版本在：${note.theirs}` : ''}）`
+      return changedByOthersText(note)
     case 'originals':
       return `（说明：用户给的文件在本步期间有改动，改动前的原件在：${listed(note.paths)}）`
     case 'edited':
@@ -106,6 +95,28 @@ export function noteText(note: StepNote): string {
     case 'old-doubt':
       return note.text
   }
+}
+
+const missingFilesText = ({ paths, foundAt, hint }: Of<'missing-files'>): string =>
+  [
+    `${MISSING}\n${inLines(paths)}`,
+    foundAt.length > 0 && `${FOUND_ELSEWHERE}\n${inLines(foundAt)}`,
+    hint && HINTS[hint],
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+
+function documentMadeText({ path, drafts }: Of<'document-made'>): string {
+  const source = drafts.length > 0 ? `草稿文件（${drafts.join('、')}）` : '本步的回答正文'
+  return (
+    `【系统已自动生成主载体 Word 文档】软件已把${source}自动转换为真正的 Word 主载体：${path}` +
+    '（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。'
+  )
+}
+
+function changedByOthersText({ path, before, theirs }: Of<'changed-by-others'>): string {
+  const versions = (before && `；本步开始前的版本在：${before}`) + (theirs ? `；其他人保存的版本在：${theirs}` : '')
+  return `（说明：${path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${versions}）`
 }
 
 const inLines = (paths: readonly string[]): string => paths.map(path => `- ${path}`).join('\n')

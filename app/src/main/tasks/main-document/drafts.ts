@@ -43,32 +43,15 @@ interface Work {
 }
 
 /** Nothing is made where there is a real Word file already. */
-export async function finalizeGeneratedDocxMain({
-  path,
-  answer,
-  before,
-  failure,
-  isLocked,
-}: Work): Promise<StepNote | undefined> {
+export async function finalizeGeneratedDocxMain(work: Work): Promise<StepNote | undefined> {
+  const { path, isLocked } = work
   if (!isDocx(path) || (await isRealDocx(path))) return undefined
   if (await isLocked(path)) {
     throw new Error(
       `${FAILED}文件正被 Word/WPS 等程序占用（${path}）。请在该程序中保存并关闭此文件，再点「🔄 续接修改」让软件重新执行第 1 步自动生成。`,
     )
   }
-  const named = await docxDraftPaths(path)
-  let drafts = named
-  let markdown = joinDrafts(await readDrafts(drafts))
-  if (isTooShort(markdown)) {
-    // Models like to name things their own way, or answer with the text itself.
-    drafts = await otherDrafts(dirname(path), before)
-    markdown = joinDrafts(await readDrafts(drafts))
-  }
-  if (isTooShort(markdown)) {
-    drafts = []
-    markdown = textInAnswer(answer)
-  }
-  if (isTooShort(markdown)) throw new Error((named.length > 0 ? TOO_SHORT : noDrafts(path)) + whyNot(failure))
+  const { markdown, drafts } = await writtenText(work)
   const bytes = await renderDocxFromMd(markdown).catch(error => {
     throw new Error(`${FAILED}软件转换 Markdown→Word 出错：${errorText(error)}。可点「🔄 续接修改」重试。`)
   })
@@ -82,7 +65,31 @@ export async function finalizeGeneratedDocxMain({
   return { kind: 'document-made', path, drafts }
 }
 
-const isTooShort = (text: string): boolean => text.replace(/\s/g, '').length < MIN_CHARACTERS
+interface WrittenText {
+  markdown: string
+  /** The files that it stands in. */
+  drafts: string[]
+}
+
+/** Models like to name drafts their own way, or answer with the text itself. */
+async function writtenText({ path, answer, before, failure }: Work): Promise<WrittenText> {
+  const named = await docxDraftPaths(path)
+  const places: (() => Promise<WrittenText>)[] = [
+    () => textOfDrafts(named),
+    async () => textOfDrafts(await otherDrafts(dirname(path), before)),
+    async () => ({ markdown: textInAnswer(answer), drafts: [] }),
+  ]
+  for (const look of places) {
+    const found = await look()
+    if (found.markdown.replace(/\s/g, '').length >= MIN_CHARACTERS) return found
+  }
+  throw new Error((named.length > 0 ? TOO_SHORT : noDrafts(path)) + whyNot(failure))
+}
+
+const textOfDrafts = async (drafts: string[]): Promise<WrittenText> => ({
+  markdown: joinDrafts(await readDrafts(drafts)),
+  drafts,
+})
 
 /** A script on Windows may have written them, with a byte order mark or in the system's own encoding. */
 async function readDrafts(paths: readonly string[]): Promise<Draft[]> {
