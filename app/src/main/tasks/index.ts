@@ -2,8 +2,9 @@
  * The task runner. A request becomes a task with steps, which run one after another while any number of tasks run side
  * by side; whatever happens, what was done by then is kept.
  *
- * `plans.ts` turns a request into steps, `starting.ts` into a record, and `step-loop.ts` runs one round of it. Its work
- * lies in folders, and each imports only those on the lines below its own:
+ * `plans.ts` turns a request into steps, `plan-checks.ts` says whether these can be carried out, `starting.ts` makes a
+ * record of it, and `step-loop.ts` runs one round. The work lies in folders, and each imports only those on the lines
+ * below its own:
  *
  * ```
  * steps/                       have a model work, called by the platform or in a session of an outside agent backend

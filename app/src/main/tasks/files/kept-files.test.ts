@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { strToU8, zipSync } from 'fflate'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -230,6 +239,7 @@ test.each([
   const folder = scratchDir()
   const path = join(folder, '报告.md')
   writeFileSync(path, LONG)
+  utimesSync(path, 1000, 1000)
   const kept = new KeptFiles(folder)
   await kept.keep([{ path, origin: 'earlier' }])
   writeFileSync(path, '开头')
@@ -246,7 +256,8 @@ test.each([
   const next = new KeptFiles(folder, kept.stuck)
   await next.putBackStuck()
   await next.end()
-  expect([readFileSync(path, 'utf8'), readdirSync(folder).length]).toEqual([LONG, 2])
+  // With its time it is the same version: nobody takes it for the work of this round.
+  expect([readFileSync(path, 'utf8'), statSync(path).mtimeMs, readdirSync(folder).length]).toEqual([LONG, 1_000_000, 2])
 })
 
 test('of two files that a stopped step has made shorter, only the one that it wrote last has broken off', async () => {
