@@ -181,6 +181,6 @@ function cleaned(text: string): string {
     .replace(/\s+/g, ' ')
     .replace(/^(?:[ 《》〈〉「」【】"'“”‘’·、,，。;；:：—]|-(?! ?(?:[¥￥$€£]|人民币|RMB|CNY|USD)? ?\d))+/i, '')
     .replace(AT_END, '')
-  // Without its exception a rule would say something else.
+  // Without its exception a rule would say something else. In doubt a long text is cut.
   return /但|除外|除非|例外|不包括|不适用/.test(plain) ? plain : plain.slice(0, 80).trim()
 }

@@ -126,6 +126,7 @@ test.each([
   ['除监理单位以外由甲公司负责。', '监理单位', '责任单位', '甲公司', '除…以外由', '除…以外由'],
   ['步距不得超过1.8m。', '步距', '最小限值', '1.8m', '不得超过', '最大限值'],
   ['塔吊不应当由甲公司检修。', '塔吊', '责任单位', '甲公司', undefined, '不应当由…检修'],
+  ['步距不符合 6.2.3 条。', '步距', '违反条款', '6.2.3', undefined, '违反条款'],
   ['材料不得在验收前存放于3号楼。', '材料', '所在部位', '3号楼', undefined, '不得在验收前存放于'],
 ])('in "%s", %s has %s %s, which the model says is denied by %j: stored is %s', (text, s, p, o, denied, stored) => {
   const { rows } = normalizeTriples([{ s, p, o, denied }], [], evidenceIn(text, 'a.txt'))
