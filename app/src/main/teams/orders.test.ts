@@ -60,6 +60,8 @@ test.each([
   ['新建 写周报', '写周报'],
   ['New task: weekly report', 'weekly report'],
   ['新建任务', undefined],
+  ['「新建」', undefined],
+  ['新建：', undefined],
   ['新建住宅楼的施工方案', undefined],
   ['New task management system', undefined],
 ])('a new goal in "%s": %s', (text, goal) => {

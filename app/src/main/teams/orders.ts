@@ -30,31 +30,31 @@ function anyOf(sentences: string): (text: string) => boolean {
 /** The last question about the progress is the window's button: there is a plan already, or no goal yet. */
 const ORDERS: Record<Order, (text: string) => boolean> = {
   stop: anyOf(`
-    停、停了、快停、停下、停一下、停下来、停掉、停手、停止、终止、中止、取消、取消了、暂停、暂停一下、叫停、放弃、算了
-    别做了、别写了、别执行了、不做了、不写了、不干了、不用了、不用做了、不要做了
-    stop、stop working、stop working on this、cancel、abort、halt、pause
+    停、停了、快停、停下、停一下、停下来、停掉、停手、停止、停止运行、终止、中止、取消、取消了、暂停、暂停一下、叫停、放弃、算了
+    别做了、别写了、别再做了、别再写了、别执行了、不要了、不要执行了、不做了、不写了、不干了、不用了、不用做了、不要做了
+    stop、stop the run、stop working、stop working on this、cancel、cancel the run、abort、halt、pause
   `),
   progress: anyOf(`
     进展、进展情况、进度、状态、状态如何、什么进度、有进展吗、有什么进展、进展顺利吗、进展得如何、进行得如何
     汇报进展、汇报进展情况、汇报一下进展、汇报一下进展情况、汇报各主业务Agent的进展、汇报进度、…进展如何、…进展怎么样、…进度如何、…进度怎么样、…怎么样了
-    …到哪了、…到哪里了、…到哪一步了、…好了吗、…好了没、…好了没有、…完了吗、…完了没、…完成了吗、出来了吗、完成多少了
-    要多久、还要多久、还有多久、还需要多久、多久能好、什么时候能好、什么时候完成、怎么还没好
+    …到哪了、…到哪里了、…到哪一步了、…好了吗、…好了没、…好了没有、…完了吗、…完了没、…完了没有、…完成了吗、搞定了吗、结束了吗、出来了吗、完成多少了
+    要多久、大概要多久、还要多久、还有多久、还需要多久、多久能好、什么时候能…好、什么时候能…完、什么时候能…完成、怎么还没好
     status、what's the status、status report、progress、progress report、any progress、any news、any updates
     how is the progress、how's the progress、how is…going、how's…going、how far are you、are you done、are you done yet
-    is it done、how long will it take、how much longer、when will it be done
+    is…done、is…ready、is…finished、when will…be done、when will…be ready、how long will it take、how much longer
     先出任务执行报告给我确认
   `),
   accept: anyOf(`
     确认、确认了、确认开始、确认计划、确认方案、确认无误、同意、批准、通过、可以、可以了、可以开始、可以开始了、好、好了、嗯、对、是、行
     没问题、没有问题、没意见、就这样、就这么办、开始、开工、执行
     按计划执行、按方案执行、按要求执行、按原要求执行、就按计划执行、就按方案执行、就按这个来
-    同意计划、计划可以、计划很好、计划没问题、同意方案、方案可以、方案很好、方案没问题
+    同意计划、计划可以、计划很好、计划不错、计划没问题、同意方案、方案可以、方案很好、方案不错、方案没问题
     yes、ok、okay、sure、fine、confirm、confirm the plan、confirmed、approved、agreed、go ahead、looks good、sounds good、all good
     do it、run it、run as is、start、proceed
   `),
   resume: anyOf(`
-    继续、继续做、继续做完、继续写、继续写完、继续完成、继续完成剩下的部分、继续上次的任务、继续上次中断的任务、继续刚才的任务
-    接着、接着做、接着写、接着干、恢复、往下做、把剩下的做完
+    继续、继续做、继续做完、继续往下做、继续写、继续写完、继续完成、继续完成剩下的部分、继续上次的任务、继续上次中断的任务、继续刚才的任务
+    接着、接着做、接着做完、接着写、接着写完、接着干、恢复、往下做、把剩下的做完
     resume、continue、continue where you left off、go on、carry on、keep going
   `),
   new: anyOf(
@@ -64,7 +64,7 @@ const ORDERS: Record<Order, (text: string) => boolean> = {
 
 /** A no to what was asked. */
 export const declines = anyOf(
-  '不、不是、不用、不用了、不用记、不用记住、不要、不要记、不必、不需要、否、忽略、算了、no、nope',
+  '不、不是、不用、不用了、不用记、不用记住、不要、不要了、不要记、不必、不需要、否、忽略、算了、no、nope',
 )
 
 /** Said of interrupted work, it gives that up. */
