@@ -125,13 +125,33 @@ test('a stop ends every goal that is analysed, also before the manager is asked,
   send()
   await expect.poll(() => askedOf('manager').length).toBe(1)
   send('新建任务：另一个目标')
+  send('进展')
+  expect(chat()).toContain('正在分析目标，还没有派发')
   send('停止')
   await endsAs('failed')
   await expect.poll(() => askedOf('manager')[0]!.request.closedAt).not.toBeNull()
   await expect.poll(() => teams.context.managerAnalyses.size).toBe(0)
   send('进展')
-  expect(chat()).toMatch(/已停止，目标没有派发。[\s\S]*本管理群当前没有正在执行的目标。上一个目标「另一个目标」/)
+  expect(chat()).toMatch(
+    /已停止，目标没有派发。[\s\S]*本管理群当前没有正在执行的目标。上一个目标「另一个目标」未全部完成/,
+  )
   expect(askedOf('manager')).toHaveLength(1)
+})
+
+test('a stop while a goal is handed out reaches the teams that are still to get their part', async () => {
+  const { send, endsAs, teams, teamIds, chat } = await group({ manager: splitOver('一二', 'direct') })
+  const { deps } = teams.context
+  const { emit } = deps
+  deps.emit = (...event) => {
+    emit(...event)
+    const [name, message] = event
+    if (name === 'teamMessage' && 'text' in message && message.text === '收到任务，我马上组织本群执行：做<b>一')
+      send('停止')
+  }
+  send()
+  await endsAs('failed')
+  expect(teamIds.slice(0, 2).map(id => teams.get(id).round?.status)).toEqual(['stopped', undefined])
+  expect(chat()).toContain('派发「二」失败：目标已停止')
 })
 
 test('sent back, a split is analysed again and dispatched unasked; a second failure ends the goal', async () => {

@@ -1,6 +1,6 @@
 /** The parts of a goal are given to the teams, each as the user would give it there. */
 
-import { isActive } from '../../../shared/teams'
+import { isActive, type TeamRecord } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import type { Basis, ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from '../manager-state'
@@ -36,28 +36,37 @@ export async function handOut(context: TeamContext, groupId: string, split: Mana
       dispatched.push({ ...dispatch, error: errorText(error) })
     }
   }
+  tellDispatched(context, split, round, dispatched)
+  return { plan, dispatched }
+}
 
+function tellDispatched(
+  context: TeamContext,
+  { plan, undone }: ManagerPendingPlan,
+  round: ManagerDispatchRound,
+  dispatched: readonly Dispatched[],
+): void {
+  const { groupId, historyId } = round
   const { manager } = voicesOf(context, groupId)
-  const dispatchedCount = dispatched.filter(each => 'ok' in each).length
   const lines = dispatched.map(each =>
     'ok' in each ? `已派发到「${each.teamName}」项目经理：${each.task}` : `派发「${each.teamName}」失败：${each.error}`,
   )
   if (lines.length > 0) manager('assign', lines.join('\n'), { generated: 'model' })
+  const dispatchedCount = dispatched.filter(each => 'ok' in each).length
   if (dispatchedCount === 0) {
     context.managerRounds.delete(round)
     const reason =
-      dispatches.length > 0 ? '' : '（管理者未能把任务对应到本群任何一个多Agent群，请检查群成员名册/管理者模型输出）'
+      dispatched.length > 0 ? '' : '（管理者未能把任务对应到本群任何一个多Agent群，请检查群成员名册/管理者模型输出）'
     manager('error', `没有成功派发任何多Agent群，请检查名册与拆解结果。${reason}`)
     changeEntry(context, groupId, historyId, { plan, status: 'failed' })
-  } else {
-    manager('system', `已派发 ${dispatchedCount} 个多Agent群，各群完成后会在此反馈进展和交付文件。`)
-    changeEntry(context, groupId, historyId, { plan, dispatchedCount, unfinished: [...round.unfinished] })
-    round.teamCount = dispatchedCount
-    round.hasRefusals = undone.length + dispatches.length > dispatchedCount
-    round.isDispatching = false
-    closeIfAllReported(context, round)
+    return
   }
-  return { plan, dispatched }
+  manager('system', `已派发 ${dispatchedCount} 个多Agent群，各群完成后会在此反馈进展和交付文件。`)
+  changeEntry(context, groupId, historyId, { plan, dispatchedCount, unfinished: [...round.unfinished] })
+  round.teamCount = dispatchedCount
+  round.hasRefusals = undone.length + dispatched.length > dispatchedCount
+  round.isDispatching = false
+  closeIfAllReported(context, round)
 }
 
 /** The team's new round reports to the group, also after a restart. */
@@ -81,12 +90,13 @@ async function handOver(
   dispatch: ManagerDispatch,
   round: ManagerDispatchRound,
 ): Promise<void> {
-  const { teamId, teamName, task, basis } = dispatch
+  const { teamId, task, basis } = dispatch
   const { groupId, awaited } = round
   const team = findTeam(context, teamId)
   if (!team) throw new Error('该多Agent群不存在')
-  const give = () =>
-    submit(context, teamId, {
+  const give = async () => {
+    if (round.isStopped) throw new Error('目标已停止')
+    await submit(context, teamId, {
       text: task,
       skipPreReview: true,
       forceNew: basis === 'new',
@@ -98,27 +108,33 @@ async function handOver(
         voicesOf(context, groupId).team(team)('ack', `收到任务，我马上组织本群执行：${task}`, { zeroToken: true })
       },
     })
+  }
   const current = context.rounds.get(teamId)
   const isBusy = current !== undefined && isActive(current)
-  if (!isBusy || (mayJoin(context, current, split, basis) && !isElsewhere(split, projectOf(current)))) {
-    await give()
-    return
-  }
-  const place = `waiting:${split.historyId}:${teamId}`
+  if (!isBusy || (mayJoin(context, current, split, basis) && !isElsewhere(split, projectOf(current)))) return give()
+  queueUp(context, round, team, give)
+  voicesOf(context, groupId).team(team)('ack', '本群正在执行上一项任务，完成后马上开始这一项。', { zeroToken: true })
+}
+
+/** The goal isn't over before the team has had its turn. */
+function queueUp(
+  context: TeamContext,
+  round: ManagerDispatchRound,
+  { id: teamId, name }: TeamRecord,
+  give: () => Promise<void>,
+): void {
+  const { groupId, historyId, awaited } = round
+  const place = `waiting:${historyId}:${teamId}`
   awaited.add(place)
-  const queue = context.managerQueues.get(teamId) ?? []
-  context.managerQueues.set(teamId, queue)
-  queue.push(() => {
-    const begun = round.isStopped ? Promise.reject(new Error('目标已停止')) : give()
-    begun
+  const begin = () =>
+    give()
       .catch(error => {
-        round.unfinished.push(teamName)
-        voicesOf(context, groupId).manager('error', `派发「${teamName}」失败：${errorText(error)}`)
+        round.unfinished.push(name)
+        voicesOf(context, groupId).manager('error', `派发「${name}」失败：${errorText(error)}`)
       })
       .finally(() => {
         awaited.delete(place)
         closeIfAllReported(context, round)
       })
-  })
-  voicesOf(context, groupId).team(team)('ack', '本群正在执行上一项任务，完成后马上开始这一项。', { zeroToken: true })
+  context.managerQueues.set(teamId, [...(context.managerQueues.get(teamId) ?? []), begin])
 }
