@@ -84,6 +84,7 @@ test.each<[string, object, ToolValues, string]>([
     'application/x-www-form-urlencoded %E5%A7%93%E5%90%8D=%E5%BC%A0%20%E4%B8%89&n=1&n=2',
   ],
   ['nothing', {}, {}, ''],
+  ['what its document doesn’t know', {}, { more: 1 }, 'application/json {"more":1}'],
   [
     'a form of Swagger 2',
     { parameters: [{ name: 'a', in: 'formData', type: 'integer' }] },
@@ -101,6 +102,8 @@ test('a file travels in a form under its name', async () => {
   const form = { properties: { 附件: { type: 'string', format: 'binary' }, note: { type: 'string' } } }
   const { said } = await callOperation('post', '/x', body('multipart/form-data', form), { p1: '证.txt', note: '好' })
   expect(said).toMatch(/name="附件"; filename="证.txt"[^\0]*?\r\n\r\n文件\r\n-.*name="note"\r\n\r\n好\r\n-/s)
+  const upload = body('multipart/form-data', { ...form, required: ['附件'] })
+  expect((await callOperation('post', '/x', upload, { p1: '', note: '好' })).said).toContain('缺少必填参数：p1')
 })
 
 test('an imported tool that was edited by hand fills its new placeholders, and takes the document’s own names', async () => {
