@@ -41,10 +41,20 @@ function* growing() {
   for (let place = 0; ; place = (place + 3) % SECTION.length) yield SECTION.slice(place, place + 3)
 }
 
+const rowsFrom = (first: number, count: number) =>
+  Array.from({ length: count }, (_, index) => `| ${first + index} | 镀锌钢管 | ${first + index} 米 |\n`).join('')
+
+function* table() {
+  yield '| 序号 | 名称 | 数量 |\n|---|---|---|\n'
+  for (let row = 0; row < 4500; row += 50) yield rowsFrom(row, 50)
+  for (let row = 4500; ; row++) yield rowsFrom(row, 1)
+}
+
 export async function measureDenseAnswers(): Promise<Figure[]> {
   const server = await startModelServer(({ body }) => {
     const asked = JSON.stringify(body.messages)
     if (asked.includes('续写')) return { pieces: growing(), everyMs: EVERY_MS }
+    if (asked.includes('表格')) return { pieces: table(), everyMs: EVERY_MS }
     if (asked.includes('引号')) return ['“'.repeat(SHOWN_CHARACTERS)]
     return [asked.includes('长文') ? LONG : '好的。']
   })
@@ -78,6 +88,9 @@ export async function measureDenseAnswers(): Promise<Figure[]> {
     const begin = await processorTime()
     await page.waitForTimeout(WATCHED_MS)
     const busy = (await processorTime()) - begin
+    await page.click('#btn-stop')
+    await send(page, '表格')
+    const ofTable = await figuresWhileTyping(page, 'a table of 4,500 rows grows')
     return [
       {
         what: `processor time to open ${SHOWN_CHARACTERS} characters of Markdown`,
@@ -87,6 +100,7 @@ export async function measureDenseAnswers(): Promise<Figure[]> {
       { what: `the same for ${SHOWN_CHARACTERS} quotation marks, of that`, value: marks / markdown, unit: 'times' },
       ...figures,
       { what: 'processor time while dense Markdown is written', value: (busy / WATCHED_MS) * 100, unit: '%' },
+      ...ofTable,
     ]
   } finally {
     await application.stop()
