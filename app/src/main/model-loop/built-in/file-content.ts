@@ -64,6 +64,7 @@ function breakBetween(before: string, piece: string): string {
   return isEnded || BLOCK.test(piece) ? '\n' : ''
 }
 
+/** How a block begins, in Markdown and in Chinese outlines. In doubt a piece goes on in the line before it. */
 const BLOCK =
   /^(?:#{1,6}\s|[-*•]\s|\d{1,3}[.、]|\||>|```|第[\d一二三四五六七八九十百]{1,4}[章节]|[一二三四五六七八九十]{1,3}、|在此插入图片|Insert picture here)/
 

@@ -64,6 +64,7 @@ const MAX_OUTPUT_BYTES = 5 * MAX_OUTPUT_CHARS
 const MAX_AUDITED = 50
 const LEFT_NAMED = 6
 const NO_TASK = '__unknown__'
+/** Such a script may leave Word running without a window. In doubt it doesn't: Word is the user's, too. */
 const AUTOMATES_WORD = /win32com|Word\.Application|Dispatch\s*\(|\.Quit\s*\(/i
 /** Other programs write where the watchdog doesn't look. */
 const STARTS_PROGRAMS = /\bsubprocess\b|os\.(?:system|popen|startfile|spawn)|comtypes/

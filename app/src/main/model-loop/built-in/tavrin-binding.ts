@@ -21,6 +21,7 @@ interface TavrinCall {
   boundTvKbIds: readonly string[] | null | undefined
 }
 
+/** The tool's commands, by what they would reach. Any other, such as help, reaches no base. */
 const LISTING = ['list', 'kbs', 'overview']
 const MANAGING = ['create', 'new', 'remove', 'delete', 'rename']
 const WORKING =
