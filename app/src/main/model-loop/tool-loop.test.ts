@@ -319,8 +319,8 @@ test('a model reads all that a query of triples finds, page by page where they a
   expect(pages.flatMap(pointsIn)).toEqual(Array.from({ length: 940 }, (_, index) => index + 60))
 })
 
-test('custom tools are offered with their own description; a stop doesn’t wait for them', async () => {
-  const tool = { id: 't', name: '算量', fnName: 'tool_sum', enabled: true }
+test('custom tools are offered with their own description; a stop neither waits for them nor forgets what had begun', async () => {
+  const tool = { id: 't', name: '发送清单', fnName: 'tool_sum', enabled: true }
   const invoked: unknown[] = []
   const tools = {
     buildSchema: () => ({ type: 'function', function: { name: 'tool_sum', description: '', parameters: {} } }),
@@ -338,4 +338,5 @@ test('custom tools are offered with their own description; a stop doesn’t wait
   expect(resultsIn(step.requests[1]!)).toEqual([{ success: true, sum: 3 }])
   step.stop()
   await stopped
+  expect(step.step.outsideCalls).toMatchObject([{ state: 'done' }, { state: 'begun' }])
 })

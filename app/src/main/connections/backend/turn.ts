@@ -5,7 +5,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, waitAtMost } from '../../../system/util'
 import { kindSaid, ModelFailure } from '../chat-models/failure'
@@ -73,8 +73,7 @@ const oneTurn = (turn: Turn): Promise<string> =>
   inBackendSession(turn, async ask => {
     const { text, complete, isCut, recordedReply } = await ask(turn.prompt)
     if (isCut) throw new Error(`${turn.texts.failed}${UNFINISHED_REPLY}`)
-    const reply = complete && text.trim() ? text : (await recordedReply()) || text
-    return reply === NO_MODEL_TEXT ? '' : reply
+    return complete && text.trim() ? text : (await recordedReply()) || text
   })
 
 /** Waits for the end of one more turn. */
