@@ -63,6 +63,20 @@ test('a proofreader who rewords titles makes the book once', async () => {
   expect(paragraphsOf(finalFile!).filter(Boolean)).toEqual(reworded.slice(0, 9))
 })
 
+test('a proofreader who hands in a plain text corrects chapters in Word, and leaves them their looks', async () => {
+  const team = await teamAtWork({
+    plan: planOf('甲 乙<甲', {}, { 乙: { task: '校对', makes: 'whole' } }),
+    甲: ({ folder }) => {
+      writeDocx(join(folder, '甲.docx'), ['第一章 工程概况', '!合同工期为 540 天。'])
+      return ['已完成']
+    },
+    乙: saves('乙.md', '# 第一章 工程概况\n\n合同工期为 560 天。\n'),
+  })
+  const { finalFile } = await team.run('编制一份施工资料')
+  const bold = withDocx(finalFile, `show(''.join(r.text for p in d.paragraphs for r in p.runs if r.bold))`)
+  expect([paragraphsOf(finalFile!), bold]).toEqual([['第一章 工程概况', '合同工期为 560 天。'], '合同工期为 560 天。'])
+})
+
 const BEFORE = '4200 元'
 const AFTER = '4600 元'
 const changed = (lines: readonly string[]): string[] => lines.map(line => line.replace(BEFORE, AFTER))
