@@ -71,11 +71,11 @@ async function sorted(
   author: string,
   files: readonly TeamFile[],
 ): Promise<Pick<Work, 'documents' | 'others'>> {
-  const isDraft = ({ path, name }: TeamFile) =>
+  const isInWordFile = ({ path, name }: TeamFile) =>
     WORD_DRAFT.test(name) && files.some(file => file.path === path.replace(WORD_DRAFT, '.docx'))
   const others = files.filter(({ name }) => rankOf(name) < 0)
   const found: Found[] = []
-  for (const file of files.filter(each => rankOf(each.name) >= 0 && !isDraft(each))) {
+  for (const file of files.filter(each => rankOf(each.name) >= 0 && !isInWordFile(each))) {
     const chapter = await chapterIn(author, file.path)
     if (chapter) found.push({ file, chapter })
     else others.push(file)
