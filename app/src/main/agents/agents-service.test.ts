@@ -235,9 +235,11 @@ describe('migration', () => {
     expect(start().scanImports()).toMatchObject({ imported: 0, failed: [] })
     expect(start().get(id)!.description).toBe('changed by the user')
 
+    start().promoteToSystemAgent({ id, newName: 'Writer_2', newDescription: 'changed by the user' })
     fileWith({ description: 'a newer package', memoryRules: 'newer rules' })
     expect(start().scanImports().imported).toBe(1)
-    expect(start().list()).toMatchObject([own, { id, description: 'changed by the user', memoryRules: 'newer rules' }])
+    const updated = { id, description: 'changed by the user', memoryRules: 'newer rules', system: true }
+    expect(start().list()).toMatchObject([own, updated])
 
     // Once it has gone, the user may bring the same file again.
     rmdirSync(join(imports, 'imported', 'a.json'))
