@@ -177,14 +177,18 @@ test('what is paid for arrives, and is paid for once', async () => {
   }
   await opened()
 
-  // Each question fails in another way, and then the queue takes a day.
+  // Each question fails in another way, then the queue takes a day, and the file comes at the third try.
   const hiccups = [
     (response: ServerResponse) => response.writeHead(429).end('{"status": "failed"}'),
     (response: ServerResponse) => response.writeHead(502).end('<html>'),
     (response: ServerResponse) => response.destroy(),
   ]
+  const lost = [503, 502]
   vendor.outcome = 'running'
-  vendor.instead = ({ body }, response) => !body && hiccups.shift()?.(response)
+  vendor.instead = ({ url, body }, response) => {
+    if (url.includes('/files/')) return lost.length > 0 && response.writeHead(lost.shift()!).end()
+    return !body && hiccups.shift()?.(response)
+  }
   await send('排队')
   await pollUntil(application.page, '#task-list', '暂时查询不到，稍后再查')
   await pollUntil(application.page, '#task-list', '生视频生成中（running）…')
