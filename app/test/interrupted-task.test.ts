@@ -6,21 +6,14 @@ import { startApplication } from './support/application'
 import { startModelServer } from './support/model-server'
 import { isRunning, pidIn } from './support/processes'
 import { scratchDir } from './support/scratch'
+import { TEAM_CONNECTION } from './support/team-models'
 
 test.each(['kill', 'stop'] as const)(
   'a task in the middle of a step survives a %s with what it had written, and goes on',
   async end => {
     await using server = await startModelServer([['第一章 ', '总则', { stall: true }], '完成'])
     const application = await startApplication()
-    const { baseURL } = server
-    await application.request('modelSave', {
-      name: '测试',
-      provider: 'test',
-      model: 'm',
-      baseURL,
-      apiKey: 'sk-test',
-      standalone: true,
-    })
+    await application.request('modelSave', { ...TEAM_CONNECTION, baseURL: server.baseURL })
     await application.request('taskStart', { mode: 'manual', message: '写标书' })
     await expect.poll(() => server.requests.length).toBe(1)
     const { id } = answered(await application.request('taskList'))[0]!
@@ -56,14 +49,7 @@ test('a script that ran when the application was killed is ended by the next sta
     `import subprocess\nchild = subprocess.Popen(['sleep', '600'])\nopen('${folder}/pid', 'w').write(str(child.pid))\nchild.wait()`,
   )
   const application = await startApplication({ settings: { localCommands: [{ pattern: '跑', script }] } })
-  await application.request('modelSave', {
-    name: 'M',
-    provider: 'p',
-    model: 'm',
-    baseURL: 'http://127.0.0.1:9',
-    apiKey: 'k',
-    standalone: true,
-  })
+  await application.request('modelSave', { ...TEAM_CONNECTION, baseURL: 'http://127.0.0.1:9' })
   await application.request('taskStart', { mode: 'manual', message: '跑' })
   const grandchild = await pidIn(join(folder, 'pid'))
   await application.kill()

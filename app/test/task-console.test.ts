@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
 import { type Piece, startModelServer } from './support/model-server'
+import { TEAM_CONNECTION } from './support/team-models'
 
 /** Moments that the test decides about. */
 const gate = () => Promise.withResolvers<void>()
@@ -84,14 +85,7 @@ test('a model that fails says why in the chat, and the task can be continued', a
 async function openConsole(baseURL: string) {
   const application = await startApplication()
   const { page } = application
-  await application.request('modelSave', {
-    name: '主力',
-    provider: 'p',
-    model: 'm',
-    baseURL,
-    apiKey: 'k',
-    standalone: true,
-  })
+  await application.request('modelSave', { ...TEAM_CONNECTION, baseURL })
   await page.reload()
   await page.click('[data-mode=manual]')
   await page.waitForFunction(() => document.querySelector<HTMLSelectElement>('#tb-model')?.value !== '')

@@ -7,7 +7,7 @@ import { fencesIn } from '../../documents/fences'
 import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-table'
 import { isClosing, isPath, isSavedNotice } from '../../documents/remarks'
 
-export interface ExportLine {
+interface ExportLine {
   level: 'h1' | 'h2' | 'p'
   text: string
 }

@@ -9,7 +9,7 @@ const CALLS_TOKENS = 4000
 const ANSWER_TOKENS = 6000
 
 /** What has come of a session: its calls, and the answer that the model was writing. */
-export interface SessionWork {
+interface SessionWork {
   calls: readonly OutsideCall[]
   answer: string
 }

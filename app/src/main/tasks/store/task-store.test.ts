@@ -206,10 +206,11 @@ test('memory holds the details of the latest tasks, and of an older one as soon 
   expect(store.find('t59')).toMatchObject({ steps: [{ output: '成果' }], finalText: '成果', roundMsgs: ['t59'] })
 })
 
-test('a task that nobody opened keeps its steps, however old it is', async () => {
+/** Under its present name, and under that of versions without scopes. */
+test.each(['tasks:__guest__', 'tasks'])('a task of an old list, %s, that nobody opened keeps its steps', async name => {
   const common = memoryCommon()
   const old = Array.from({ length: 40 }, (_, index) => taskOf(`t${index}`, { endedAt: index }))
-  common.storeWrite(common.secretProtector(), 'tasks:__guest__', { tasks: old })
+  common.storeWrite(common.secretProtector(), name, { tasks: old })
   const store = storeOver(common)
   await add(store, taskOf('new'))
   expect(store.tasks.every(({ steps, id }) => steps.length === 0 || id === 'new')).toBe(true)
