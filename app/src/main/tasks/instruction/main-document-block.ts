@@ -19,41 +19,48 @@ export interface MainDocument extends Pick<MainDocumentRef, 'path' | 'mode'> {
 
 export async function mainDocumentBlock(
   wordMarks: WordMarks,
-  { path, mode, isAttached, isConfined }: MainDocument,
+  document: MainDocument,
   outDir: string,
   /** In tokens. */
   budget: number,
   canAct: boolean,
 ): Promise<string> {
-  const isDraft = mode === 'generate' && isDocx(path)
-  const name = basename(path)
-  const opening =
-    mode === 'existing' && (isAttached || isConfined || !canAct)
-      ? [`【主载体文件】本任务附有文档「${name}」。`]
-      : [
-          `【主载体文件（重要，必须严格遵循）】本多Agent任务以「${name}」为主载体文件，所有步骤必须围绕它按序修改。`,
-          ...(isDraft ? drafting(path) : mode === 'generate' ? [CREATING] : changing(path)),
-        ]
-  const demands = isDraft ? draftDemands(path) : isAttached ? attachedDemands(path) : CHANGE_DEMANDS
+  const { path } = document
   return [
-    ...opening,
+    ...openingOf(document, canAct),
     `文件路径：${path}`,
     '当前内容（摘要）：',
     // A Chinese character takes up to one token, and the other blocks need room too.
     await mainFilePreview(wordMarks, path, Math.min(MOST_CHARS, Math.floor(budget / 2))),
     '执行要求：',
-    ...(isConfined
-      ? [ONLY_PREPARED]
-      : canAct
-        ? [
-            ...demands,
-            // The task's folder, wherever the document lies: nothing can be saved elsewhere.
-            `【文件创建位置（重要）】所有新建/生成的文件必须保存在项目目录（本任务输出文件所在目录：${outDir}）内，` +
-              '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。' +
-              (isBelow(outDir, path) ? '' : OUTSIDE),
-          ]
-        : [READ_ONLY]),
+    ...demandsOf(document, outDir, canAct),
   ].join('\n')
+}
+
+const isDraft = ({ path, mode }: MainDocument): boolean => mode === 'generate' && isDocx(path)
+
+function openingOf(document: MainDocument, canAct: boolean): string[] {
+  const { path, mode, isAttached, isConfined } = document
+  const name = basename(path)
+  if (mode === 'existing' && (isAttached || isConfined || !canAct)) return [`【主载体文件】本任务附有文档「${name}」。`]
+  return [
+    `【主载体文件（重要，必须严格遵循）】本多Agent任务以「${name}」为主载体文件，所有步骤必须围绕它按序修改。`,
+    ...(isDraft(document) ? drafting(path) : mode === 'generate' ? [CREATING] : changing(path)),
+  ]
+}
+
+function demandsOf(document: MainDocument, outDir: string, canAct: boolean): string[] {
+  const { path, isAttached, isConfined } = document
+  if (isConfined) return [ONLY_PREPARED]
+  if (!canAct) return [READ_ONLY]
+  const demands = isDraft(document) ? draftDemands(path) : isAttached ? attachedDemands(path) : CHANGE_DEMANDS
+  return [
+    ...demands,
+    // The task's folder, wherever the document lies: nothing can be saved elsewhere.
+    `【文件创建位置（重要）】所有新建/生成的文件必须保存在项目目录（本任务输出文件所在目录：${outDir}）内，` +
+      '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。' +
+      (isBelow(outDir, path) ? '' : OUTSIDE),
+  ]
 }
 
 /** The other blocks forbid every path outside the task's folder, `save_file` refuses them, and the backend may too. */
