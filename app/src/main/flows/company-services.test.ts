@@ -85,7 +85,13 @@ test.each(['standalone', 'routed'])('an agent on a %s model reads the same', asy
   const { ids, tools, arrived } = await company()
   const name = (key: string) => tools.get(ids[key]!)!.fnName
   await using server = await startModelServer([
-    callTools([name('order'), { sku: 'A' }], [name('cancel'), {}], [name('pay'), {}], [name('moved'), {}]),
+    callTools(
+      [name('order'), { sku: 'A' }],
+      [name('cancel'), {}],
+      [name('clear'), { shelf: '' }],
+      [name('pay'), {}],
+      [name('moved'), {}],
+    ),
     '好',
   ])
   const { manager, dsh, models } = await startOwnBackend()
@@ -101,6 +107,7 @@ test.each(['standalone', 'routed'])('an agent on a %s model reads the same', asy
   expect(results.map(({ content }) => JSON.parse(content))).toMatchObject([
     { success: false, error: '缺少必填参数：customer。这次调用没有发出' },
     { success: false, error: '缺少必填参数：order。这次调用没有发出' },
+    { success: false, error: expect.stringContaining('参数「shelf」是空的') },
     { success: false, error: '余额不足' },
     { success: false, error: expect.stringMatching(/指向 http.*orders\/7。.*可能已经执行/) },
   ])
