@@ -31,14 +31,28 @@ export function filledRoute(route: string, fill: (segment: string) => string): s
 }
 
 export function requestOf(http: HttpBinding, tool: Pick<ToolRecord, 'params'>, params: ToolValues): HttpRequest {
-  const { baseUrl, method, headers, bodyTemplate } = http
   const declared = tool.params
   const values = underOutsideNames(declared, declaredMembers(params, schemaOfParams(tool), 'service'))
-  const used = new Set<string>()
   const keyOf = (name: string): string | undefined => {
     if (declared.some(({ orig }) => orig === name)) return name
     return IDENTIFIER.test(name) ? (declared.find(param => param.name === name)?.orig ?? name) : undefined
   }
+  const { address, used } = filledAddress(http, values, keyOf)
+  if (http.method !== 'GET' && http.method !== 'DELETE') return { address, ...bodyOf(http, values, keyOf) }
+  const pairs = [...values]
+    .filter(([key, value]) => !used.has(key) && value !== undefined && value !== '')
+    .map(([key, value]) => `${inUrl(key)}=${inUrl(value)}`)
+  const query = pairs.length > 0 ? (http.path.includes('?') ? '&' : '?') + pairs.join('&') : ''
+  return { address: address + query, headers: http.headers, body: '' }
+}
+
+type Values = ReadonlyMap<string, unknown>
+/** What a placeholder stands for; nothing for braces that are none. */
+type KeyOf = (name: string) => string | undefined
+
+/** `used` has the keys of the values that stand in it. */
+function filledAddress({ baseUrl, path, method }: HttpBinding, values: Values, keyOf: KeyOf) {
+  const used = new Set<string>()
   const fill = (text: string, write: (value: unknown, key: string) => string) =>
     text.replace(PLACEHOLDER, (whole, name) => {
       const key = keyOf(name)
@@ -46,7 +60,6 @@ export function requestOf(http: HttpBinding, tool: Pick<ToolRecord, 'params'>, p
       used.add(key)
       return write(values.get(key), key)
     })
-
   const inSegment = (value: unknown, key: string) => {
     // `DELETE /pets/` may well delete them all, and `POST /pets/` adds one.
     if (method !== 'GET' && plain(value).trim() === '') {
@@ -54,19 +67,12 @@ export function requestOf(http: HttpBinding, tool: Pick<ToolRecord, 'params'>, p
     }
     return inUrl(value)
   }
-  const [, route = '', query = ''] = /^([^?]*)(.*)$/s.exec(http.path) ?? []
+  const [, route = '', query = ''] = /^([^?]*)(.*)$/s.exec(path) ?? []
   const address = baseUrl + filledRoute(route, segment => fill(segment, inSegment)) + fill(query, inUrl)
+  return { address, used }
+}
 
-  if (method === 'GET' || method === 'DELETE') {
-    const pairs = [...values]
-      .filter(([key, value]) => !used.has(key) && value !== undefined && value !== '')
-      .map(([key, value]) => `${inUrl(key)}=${inUrl(value)}`)
-    return {
-      address: pairs.length > 0 ? `${address}${query ? '&' : '?'}${pairs.join('&')}` : address,
-      headers,
-      body: '',
-    }
-  }
+function bodyOf({ headers, bodyTemplate }: HttpBinding, values: Values, keyOf: KeyOf): Omit<HttpRequest, 'address'> {
   const type = headerIn(headers, 'content-type')?.[1]
   const valueFor = (name: string) => {
     const key = keyOf(name)
@@ -74,7 +80,6 @@ export function requestOf(http: HttpBinding, tool: Pick<ToolRecord, 'params'>, p
   }
   const body = bodyTemplate ? filledBody(bodyTemplate, type, valueFor) : JSON.stringify(Object.fromEntries(values))
   return {
-    address,
     headers: type === undefined ? { ...headers, 'Content-Type': 'application/json' } : headers,
     body: inDeclaredCharset(body, type),
   }

@@ -150,11 +150,7 @@ export class FlowAiService {
         continue
       }
       const added = this.actingSteps(id).filter(({ toolId }) => !known.includes(toolId))
-      if (added.length > 0) {
-        const names = added.map(({ label, toolName }) => `${label}（${toolName}）`).join('、')
-        const note = `AI 换上了会发送或改动东西的步骤，已存好但没有自动运行，请核对后自己试跑：${names}`
-        return { ...outcome(false, note), ...saved }
-      }
+      if (added.length > 0) return { ...outcome(false, waitingFor(added)), ...saved }
       result = await flows.test(id, inputs)
       if (result.ok) {
         audit({ ok: true, model: answer.model })
@@ -212,4 +208,9 @@ export class FlowAiService {
   private _usableTools(): ToolView[] {
     return this._deps.tools.list().filter(({ usable }) => usable)
   }
+}
+
+function waitingFor(steps: readonly ActingStep[]): string {
+  const names = steps.map(({ label, toolName }) => `${label}（${toolName}）`)
+  return `AI 换上了会发送或改动东西的步骤，已存好但没有自动运行，请核对后自己试跑：${names.join('、')}`
 }
