@@ -64,7 +64,6 @@ function corrected(old: FlowNode, node: FlowNode, given: Fields, getTool: Correc
   for (const name of SHOWN_FIELDS[old.kind])
     if (name in given && isEqual(given[name], seen[name])) kept[name] = seen[name]
   if (old.kind === 'llm') kept.modelId = old.modelId
-  if (old.kind === 'loop' && !('maxItems' in given)) kept.maxItems = old.maxItems
   return { ...node, ...kept }
 }
 

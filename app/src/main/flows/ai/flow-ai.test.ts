@@ -120,6 +120,7 @@ test('of a repair only what the model changed reaches the store', async () => {
         ],
       }),
       node('loose', 'llm', { prompt: ' 问\n', modelId: 'special', outputVar: 'a.b' }),
+      node('first', 'loop', { list: '{{my-var}}', maxItems: 3 }),
       setting('end', 'x y', '{{my-var}}'),
     ],
     edges: links('a>off', 'off>b', 'b>end').map((link, index) => ({ ...link, id: `own${index}` })),
@@ -127,6 +128,7 @@ test('of a repair only what the model changed reaches the store', async () => {
   const server = await connectModel(services, request => {
     const flow = shownIn(request)
     flow.nodes[2].args.text = '[上游a.text]'
+    delete flow.nodes[4].maxItems
     return JSON.stringify({ ...flow, name: '改了名' })
   })
   const answer = await flowAi.repair({ id: before.id })
