@@ -350,29 +350,39 @@ test('a lazy version that is to lack one thing takes no other with it', () => {
   expect(changed).toMatchObject({ content: wanted, kept: ['提前十分钟到岗。'] })
 })
 
-const MANUAL = ['登录', '查询', '报表', '权限', '附录'].map((title, at) => `## 第${'一二三四五'[at]}章 ${title}`)
-const TEXTS = [
-  '输入用户名和密码。',
-  '先选择日期范围。',
-  '每月生成一次，请核对数据。',
-  '管理员可以新增用户。',
-  '常见问题见下。',
-]
-const manual = (chapters: number[], rest = Number.NaN) =>
-  `${chapters.map(at => (at === rest ? '……其余不变' : `${MANUAL[at]}\n\n${TEXTS[at]}`)).join('\n\n')}\n`
+const CHAPTERS = [
+  '## 第一章 登录\n\n输入用户名和密码。\n',
+  '## 第二章 查询\n\n先选择日期范围。\n',
+  '## 第三章 报表\n\n每月生成一次。\n\n导出前请核对数据。\n',
+  '## 第四章 权限\n\n管理员可以新增用户。\n',
+  '## 第五章 附录\n\n常见问题见下。\n',
+] as const
+const [LOGIN, QUERY, REPORTS, RIGHTS, APPENDIX] = CHAPTERS
+const REST = '……其余不变\n'
+const UNCHECKED = REPORTS.replace('\n导出前请核对数据。\n', '')
+const manual: readonly string[] = CHAPTERS
+const textOf = (chapters: readonly string[]) => chapters.join('\n')
 
 test.each([
-  ['stands for the rest where a chapter is to go', '删掉报表一章', manual([0, 1, 2, 3, 4], 2), [0, 1, 3, 4]],
-  ['also at the end', '删掉第三章', manual([0, 1, 2], 2), [0, 1, 3, 4]],
+  ['a chapter, though the rest is said to stay', '删掉报表一章', [LOGIN, QUERY, REST, RIGHTS, APPENDIX], 2],
+  ['a chapter behind the last one that was written again', '删掉第三章', [LOGIN, QUERY, REST], 2],
+  ['no other chapter, which is to stay', '删掉第三章，第一章不要动', [REST, QUERY, RIGHTS, APPENDIX], 2],
+  ['no chapter for one of its sentences', '第三章删掉核对那句', [LOGIN, QUERY, REST, RIGHTS, APPENDIX], -1],
+  ['a sentence alone', '第三章删掉核对那句', [LOGIN, QUERY, UNCHECKED, RIGHTS, APPENDIX], UNCHECKED],
   [
-    'keeps a chapter of which only a sentence is to go',
-    '第三章删掉核对那句',
-    manual([0, 1, 2, 3, 4], 2),
-    [0, 1, 2, 3, 4],
+    'no sentence that nobody has spoken of',
+    '核对数据那句不要了',
+    [LOGIN, QUERY.slice(0, 11), UNCHECKED, RIGHTS],
+    UNCHECKED,
   ],
-  ['keeps what is to stay', '删掉第三章，第一章不要动', manual([0, 1, 3, 4], 0), [0, 1, 3, 4]],
-])('"……其余不变" %s', (_what, wish, version, left) => {
-  expect(changedText(manual([0, 1, 2, 3, 4]), version, wish).content).toBe(manual(left))
+] as const)('a version takes out %s', (_what, wish, version, gone) => {
+  const left = typeof gone === 'string' ? manual.with(2, gone) : manual.filter((_, at) => at !== gone)
+  expect(changedText(textOf(manual), textOf(version), wish).content).toBe(textOf(left))
+})
+
+test('what a shortened chapter lacks beyond its first or last known line is told, and nothing of other chapters', () => {
+  const { kept } = changedText(textOf(manual), textOf([REPORTS.slice(0, 19)]), '第三章缩短一些')
+  expect(kept).toEqual(['导出前请核对数据。'])
 })
 
 test('what a lazy version lacks stays and is named; a clause about the rest is a clause', () => {
