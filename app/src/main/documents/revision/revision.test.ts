@@ -380,6 +380,27 @@ test.each([
   expect(changedText(textOf(manual), textOf(version), wish).content).toBe(textOf(left))
 })
 
+const NEW = '可按部门筛选。\n'
+
+test.each([
+  ['behind what its chapter has already', '第二章补充筛选', '## 第二章 查询\n\n可按部门筛选。', 2],
+  ['before the line that follows it, where the rest was left out', '写上筛选', textOf([LOGIN, REST, NEW, RIGHTS]), 3],
+  ['before a chapter', '在第三章前面加一段', NEW, 2],
+])('new text comes %s', (_what, wish, version, at) => {
+  expect(changedText(textOf(manual), version, wish).content).toBe(textOf(manual.toSpliced(at, 0, NEW)))
+})
+
+test('a chapter after the form of another takes no place of that, and a text that was written anew takes all', () => {
+  const canteen = '## 食堂\n\n基坑深度 8 米，采用排桩支护。\n\n工期 200 天，分两段施工。\n'
+  const text = textOf([LOGIN, QUERY, canteen])
+  const dormitory = canteen.replace('食堂', '宿舍').replace('8', '9').replace('200', '300')
+  const { content, unplaced } = changedText(text, dormitory, '把宿舍的也写上')
+  expect([content, unplaced[0]]).toEqual([text, '宿舍'])
+
+  const anew = '春天来了，花都开了，孩子们在河边放风筝。\n'
+  expect(changedText('会议纪要\n', anew, '重写').content).toBe(anew)
+})
+
 test('what a shortened chapter lacks beyond its first or last known line is told, and nothing of other chapters', () => {
   const { kept } = changedText(textOf(manual), textOf([REPORTS.slice(0, 19)]), '第三章缩短一些')
   expect(kept).toEqual(['导出前请核对数据。'])
@@ -402,9 +423,10 @@ test('only the places that are to be changed are, whatever else a careless write
   const version = OFFER.replace('4200', '4600')
     .replace('工期 540 天', '工期为 540 个日历天')
     .replace('分三期付款', '付款分三期进行')
-  const { content, kept } = changedText(OFFER, version, { words: '单价改为 4600', places: ['第2章'] })
+    .replace('付款\n', '付款\n\n开户行另行通知。\n')
+  const { content, kept, unplaced } = changedText(OFFER, version, { words: '单价改为 4600', places: ['第2章'] })
   expect(content).toBe(OFFER.replace('4200', '4600'))
-  expect(kept).toEqual(['工期 540 天。', '分三期付款。'])
+  expect([kept, unplaced]).toEqual([['工期 540 天。', '分三期付款。'], ['开户行另行通知。']])
   // Places that aren't there forbid nothing.
   expect(changedText(OFFER, version, { words: '', places: ['全部'] }).content).toBe(version)
 })
@@ -423,4 +445,9 @@ test('two who have worked from the same text both get their changes in', () => {
   ]
   const { content } = changedText(first, second, { words: '改', before: OFFER })
   expect(content).toBe(second.replace('4200', '4600'))
+
+  const added = OFFER.replace('4200 元。', '4200 元。\n\n含税。')
+  const shorter = OFFER.replace('工期 540 天。\n\n', '')
+  const { content: both } = changedText(added, shorter, { words: '精简', before: OFFER })
+  expect(both).toBe(shorter.replace('4200 元。', '4200 元。\n\n含税。'))
 })
