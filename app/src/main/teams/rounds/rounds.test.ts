@@ -82,6 +82,15 @@ test('an adjustment redoes the contract, and one rejection too many stops the ro
   expect(team.chat()).toContain('契约已达纠偏上限（1 次），本轮停止。\n前置契约未通过审核')
 })
 
+test('a round that is cancelled at its contract ends there', async () => {
+  const team = await teamAtWork(CONTRACT)
+  await team.say(GOAL)
+  await team.awaiting()
+  team.services().teams.confirmPlan(team.id, { cancel: true })
+  expect(await team.ended()).toMatchObject({ status: 'stopped', finalFile: null })
+  expect([team.askedOf('甲').length, team.askedOf('乙')]).toEqual([1, []])
+})
+
 test('progress costs no request; an adjustment redoes its target in the same task, within the limit', async () => {
   const adjust = json({ action: 'adjust', targetMemberIds: ['甲'], correction: '改用表格' })
   const team = await teamAtWork({ 甲: STALLS, 乙: STALLS, adjust }, { maxRevisions: 1 })
