@@ -169,6 +169,7 @@ async function answeringBackend(events: [type: string, data?: object][], history
   return {
     backend,
     dsh,
+    leave,
     async [Symbol.asyncDispose]() {
       leave()
       await backend.close()
@@ -183,7 +184,7 @@ const said = (text: string) => ({
   data: { message: { role: 'assistant', content: [{ type: 'text', text }] } },
 })
 
-test('the backend answers in a session that is gone afterwards', async () => {
+test('the backend answers in a session that is gone afterwards, and nobody listens on', async () => {
   await using server = await answeringBackend([delta('答'), delta('案'), end('completed')])
   const reply = await askOnce({
     modelConfig: { ...routed, fromHarness: true },
@@ -197,6 +198,8 @@ test('the backend answers in a session that is gone afterwards', async () => {
     { sessionId: 's1', mode: 'queue', content: [{ type: 'text', text: '规则\n\n问题' }] },
   ])
   await vi.waitFor(() => expect(server.backend.payloads('session.dispose')).toEqual([{ sessionId: 's1' }]))
+  server.leave()
+  await vi.waitFor(() => expect(server.backend.sockets()).toBe(0), 10_000)
 })
 
 test.each<[string, [string, object?][], object]>([
