@@ -323,7 +323,8 @@ test('a text that broke off with its call is whole once it was saved again', asy
     await kept.settle({ status: 'done', events }, { wish: '改短' })
     return readFileSync(path, 'utf8')
   }
-  expect([await textAfter(cut), await textAfter([...cut, saved])]).toEqual([LONG, '改短'])
+  const texts = [await textAfter(cut), await textAfter([...cut, saved]), await textAfter([saved])]
+  expect(texts).toEqual([LONG, '改短', '改短'])
 })
 
 test('a revision that fails half-way leaves the earlier version, and one that is much shorter leaves both', async () => {
