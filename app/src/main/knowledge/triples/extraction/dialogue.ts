@@ -50,8 +50,12 @@ export interface Reply {
 
 type Item = Record<string, unknown>
 
-/** An answer in plain words that there is nothing. In doubt it is none, and the model is asked again for its list. */
-const SAYS_NOTHING = /[没无]有?可|无法从|\bno\b/i
+/**
+ * An answer in plain words that there is nothing names what there is none of: a refusal doesn't. In doubt it is no answer,
+ * and the model is asked again for its list.
+ */
+const SAYS_NOTHING =
+  /(?:[没无未]|不[包含存]|\bno)[^，。；：,;:]{0,20}(?:[抽提]取|三元组|triple|extract)|^[\p{P}\s]*(?:没有|暂?无|none)[\p{P}\s]*$/iu
 
 /** Models put their list into an object, write its items line by line, or give a single one. Nothing for what is no answer. */
 export function parseTriples(reply: string): Reply | undefined {

@@ -7,12 +7,14 @@ export interface Evidence {
   between: string
   /** The rest of the sentence. */
   after: string
+  /** All words in which it may be said, without the two ends and in the form of `bare`. */
+  around: string
 }
 
 const MOST_CHARS = 400
 const LEAST_LIKENESS = 0.6
 
-const bare = (text: string): string => text.replace(/[\s《》〈〉「」【】"'“”‘’]/g, '').toLowerCase()
+export const bare = (text: string): string => text.replace(/[\s《》〈〉「」【】"'“”‘’]/g, '').toLowerCase()
 
 /** For many facts of one text. */
 export function evidenceIn(text: string, fileName: string): (subject: string, object: string) => Evidence {
@@ -29,7 +31,8 @@ export function evidenceIn(text: string, fileName: string): (subject: string, ob
       const found = plain.flatMap((_, index) => {
         const run = plain.slice(index, index + length).join('')
         const distance = run.includes(s) && run.includes(o) ? distanceIn(run, s, o) : undefined
-        return distance ? [{ ...distance, sentence: sentences.slice(index, index + length).join(' ') }] : []
+        const sentence = sentences.slice(index, index + length).join(' ')
+        return distance ? [{ ...distance, sentence, around: run.replaceAll(s, '…').replaceAll(o, '…') }] : []
       })
       const [nearest] = found.sort((a, b) => a.length - b.length)
       if (nearest) return { ...nearest, sentence: shown(nearest.sentence, object) }
@@ -37,7 +40,7 @@ export function evidenceIn(text: string, fileName: string): (subject: string, ob
     const likeness = plain.map(sentence => (likenessOf(s, sentence) + likenessOf(o, sentence)) / 2)
     const best = Math.max(...likeness)
     const sentence = best < LEAST_LIKENESS ? '' : sentences[likeness.indexOf(best)]!
-    return { sentence: shown(sentence, object), between: '', after: '' }
+    return { sentence: shown(sentence, object), between: '', after: '', around: plain.join('') }
   }
 }
 
