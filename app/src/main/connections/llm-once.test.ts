@@ -127,9 +127,10 @@ test('a lost network is waited for where the model has answered before; a wrong 
   await using server = await startModelServer(['一', [{ cut: true }], '二'])
   const ask = ({ baseURL }: { baseURL: string }) => askOnce({ modelConfig: direct(baseURL) })
   expect([(await ask(server)).text, (await ask(server)).text]).toEqual(['一', '二'])
-  await expect(ask({ baseURL: `http://127.0.0.1:${await freePort()}/v1` })).rejects.toThrow(
-    /^模型调用失败：.*ECONNREFUSED.*\n（提示：该地址没有程序应答/,
-  )
+  const failure = await ask({ baseURL: `http://127.0.0.1:${await freePort()}/v1` }).catch(error => error)
+  expect(failure.message).toMatch(/^模型调用失败：.*ECONNREFUSED.*\n（提示：该地址没有程序应答/)
+  // Whoever works through many questions may ask this one again.
+  expect(failure.final).toBeUndefined()
 })
 
 test('silence ends in the time-out, a cancelled call at once, and one cancelled before reaches nobody', async () => {
