@@ -390,6 +390,13 @@ test.each([
   expect(changedText(textOf(manual), version, wish).content).toBe(textOf(manual.toSpliced(at, 0, NEW)))
 })
 
+test('two changes that are shown with the same line beside them don’t repeat it', () => {
+  const beside = '导出前请核对数据。\n'
+  const parts = [REST, '每周生成一次。\n', beside, REST, beside, '## 第四章 权限管理\n', REST]
+  const wanted = textOf(manual).replace('每月', '每周').replace('权限', '权限管理')
+  expect(changedText(textOf(manual), textOf(parts), '改一下').content).toBe(wanted)
+})
+
 test('a chapter after the form of another takes no place of that, and a text that was written anew takes all', () => {
   const canteen = '## 食堂\n\n基坑深度 8 米，采用排桩支护。\n\n工期 200 天，分两段施工。\n'
   const text = textOf([LOGIN, QUERY, canteen])
