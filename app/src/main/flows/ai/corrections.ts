@@ -69,7 +69,12 @@ function corrected(old: FlowNode, node: FlowNode, given: Fields, getTool: Correc
 
 function correctedInputs(old: ToolNode, node: ToolNode, args: Fields, tool: ToolView): FlowParamBinding[] {
   const said = new Map(Object.entries(args).map(([key, value]) => [matchParam(tool, key)?.name, textOrJson(value)]))
-  return node.inputs.flatMap(input => {
+  // Another order alone would look like a change.
+  const placeOf = ({ param }: FlowParamBinding) => {
+    const place = old.inputs.findIndex(input => input.param === param)
+    return place < 0 ? old.inputs.length : place
+  }
+  const inputs = node.inputs.flatMap(input => {
     const before = old.inputs.filter(({ param }) => param === input.param)
     const shown = before.at(-1)
     if (!shown && old.toolId !== node.toolId) return input
@@ -78,4 +83,5 @@ function correctedInputs(old: ToolNode, node: ToolNode, args: Fields, tool: Tool
     if (shown && isNeeded && !said.has(input.param)) return before
     return said.get(input.param) === (shown && argumentText(shown)) ? before : input
   })
+  return inputs.sort((one, other) => placeOf(one) - placeOf(other))
 }

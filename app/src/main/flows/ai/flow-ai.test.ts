@@ -128,6 +128,8 @@ test('of a repair only what the model changed reaches the store', async () => {
   const server = await connectModel(services, request => {
     const flow = shownIn(request)
     flow.nodes[2].args.text = '[上游a.text]'
+    // What a step can't do without was only forgotten.
+    delete flow.nodes[0].args.text
     delete flow.nodes[4].maxItems
     return JSON.stringify({ ...flow, name: '改了名' })
   })
