@@ -34,6 +34,7 @@ function reportSkill() {
       readSkillContent: () => '先保存 JSON，再运行脚本生成报告。',
       awaited: () => [],
       dshSkillsDir: () => home,
+      getSkillDirsForNames: () => [],
     },
   }
 }

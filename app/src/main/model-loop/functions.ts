@@ -5,6 +5,7 @@
 
 import { basename, join } from 'node:path'
 import { reportedFailure } from '../../shared/tools'
+import type { Log } from '../../system/common'
 import { afterSending } from '../../system/lost-answer'
 import { errorText } from '../../system/util'
 import {
@@ -12,6 +13,7 @@ import {
   execSaveFile,
   type ScriptCall,
   type StepFiles,
+  scriptMeant,
   type ToolArguments,
   type ToolContext,
 } from './built-in'
@@ -20,7 +22,7 @@ import { isTripleTool } from './built-in/tavrin-binding'
 import type { WatchedDocument } from './built-in/watched-document'
 import { setAside } from './files-aside'
 import { imageInsertFunctions } from './image-insert'
-import { type DescribedTool, scriptSends, toolActs } from './outside-calls'
+import { type DescribedTool, type FolderOfSkill, scriptSends, toolActs } from './outside-calls'
 import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from './work'
 
 /** Where files go and scripts run, and on whose behalf. */
@@ -125,12 +127,12 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
       },
       ['script'],
     ),
-    changesOutside: ({ script }) => typeof script === 'string' && scriptSends(script),
-    answersWhole: ({ script }) => typeof script === 'string' && isTripleTool(script),
+    changesOutside: args => scriptSends(scriptMeant(args)),
+    answersWhole: args => isTripleTool(scriptMeant(args)),
     writesFiles: true,
     async run(args) {
       const { wasEnded, ...result } = await execRunScript(context, { ...place, args })
-      const isOpen = wasEnded && typeof args.script === 'string' && scriptSends(args.script)
+      const isOpen = wasEnded && scriptSends(scriptMeant(args))
       if (!isOpen) return result
       const { error: message, mayBeDone } = afterSending('run', result.message)
       return { ...result, message, mayBeDone }
@@ -159,9 +161,9 @@ export function customFunctions<Tool extends DescribedTool & { id: string }>(
   registry: ToolRegistry<Tool>,
   tools: readonly Tool[],
   { workDir, taskId, signal }: Workplace & { signal: AbortSignal },
-  { log, deps: { skills } }: ToolContext,
+  folderOfSkill: FolderOfSkill,
+  log: Log,
 ): StepFunction[] {
-  const folderOfSkill = (name: string) => join(skills.dshSkillsDir(), name)
   return tools.flatMap(tool => {
     try {
       const definition = registry.buildSchema(tool)

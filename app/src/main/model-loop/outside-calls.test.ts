@@ -14,13 +14,19 @@ test.each<[string, DescribedTool & { code?: string }, boolean]>([
   ['an interface by its method, not by its name', { name: '查询库存', ...http('POST') }, true],
   ['one that only reads', { name: '发送记录', ...http('get') }, false],
   ['a plug-in’s tool by its own name', { name: '发送邮件', ...mcp('mail_searchMessages') }, false],
+  ['one that looks and then changes', { name: '改字', ...mcp('search_and_replace') }, true],
   ['one of which nothing is known', { name: '查询', ...mcp('run') }, true],
   ['one of which its plug-in says that it only reads', { name: '周报', ...mcp('report', true) }, false],
   ['one whose plug-in says the contrary of its name', { name: '回执', ...mcp('getReceipt', false) }, true],
   ['a script by its code', { name: '周报', code: "fetch(url, { method: 'POST', body })" }, true],
+  ['one that names a body', { name: '入账', code: 'req = urllib.request.Request(url, data=body)\nurlopen(req)' }, true],
+  ['one over a session', { name: '入账', code: 's = requests.Session()\ns.post(url, json=body)' }, true],
+  ['one over curl', { name: '入账', code: "execFileSync('curl', ['-d', '@bill.json', url])" }, true],
+  ['one for a database', { name: '入账', code: 'cur.execute("UPDATE `dbo`.`bills` SET paid = 1")' }, true],
   ['the script of a skill', { name: '周报', code: fixingLine('kit', 'mailer.py') }, true],
   ['a script that says so', { name: '发送周报', code: 'require("./own").run()' }, true],
   ['a script that calculates', { name: '工程量', code: '1 + 1' }, false],
+  ['a script that only fetches', { name: '汇率', code: 'print("Delete old rates"); urlopen(url).read()' }, false],
 ])('%s is known to change something outside, or not to', (_what, { code, ...tool }, acts) => {
   const folder = scratchDir()
   const entryPath = join(folder, 'main.js')

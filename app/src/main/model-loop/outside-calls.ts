@@ -9,17 +9,28 @@ import type { ToolView } from '../../shared/tools'
 import { textInFile } from '../../system/lenient-files'
 import { changesSomething } from '../../system/lost-answer'
 
-/** Names of plug-ins' tools that only look. In doubt they change something. */
+/** Names of plug-ins' tools that only look. In doubt they change something, as one does that also does something else. */
 const READS =
-  /^(?:\w+_)?(?:get|list|search|query|read|find|fetch|describe|lookup|check|count|show|view|browse|validate|preview)(?![a-z])|查询|搜索|检索|读取|获取|查看|列出|统计|计算/i
+  /^(?:\w+_)?(?:get|list|search|query|read|find|fetch|describe|lookup|check|count|show|view|browse|validate|preview)(?![a-z])(?!.*_(?:and|or)_)|^[^并]*(?:查询|搜索|检索|读取|获取|查看|列出|统计|计算)[^并]*$/i
 
 /** Names of the user's own scripts that reach other people, however their code does it. In doubt they calculate. */
 const REACHES_PEOPLE =
   /发送|发信|发布|提交|推送|通知|下单|支付|转账|预订|报名|审批|send|submit|publish|notify|pay(?!load)|book(?!s)/i
 
+const METHOD = '(?:POST|PUT|PATCH|DELETE)'
+
 /** Code that sends, in the languages of scripts. In doubt it doesn't: most scripts only calculate. */
-const SENDING_CODE =
-  /smtplib|sendmail|Send-MailMessage|Outlook\.Application|nodemailer|(?:requests|httpx|session|axios|client)\.(?:post|put|patch|delete)\b|["'](?:POST|PUT|PATCH|DELETE)["']|-Method\s+(?:POST|PUT|PATCH|DELETE)|urlopen\([^)]{0,400}data|ftplib|paramiko|\b(?:INSERT INTO|UPDATE \w+ SET|DELETE FROM)\b/i
+const SENDING_CODE = new RegExp(
+  [
+    'smtplib|sendmail|Send-MailMessage|Outlook\\.Application|nodemailer|ftplib|paramiko',
+    // By a library, by naming the method, or by what is sent along.
+    '\\.(?:post|patch)\\(|(?:requests|httpx|session|axios|client)\\.(?:put|delete)\\b',
+    `(["'\`])${METHOD}\\1|(?:-X\\s*|-Method\\s+)${METHOD}`,
+    '(?:urlopen|Request)\\([^)]{0,400},\\s*data\\b|\\bcurl\\b.{0,400}\\W--?(?:d|data|form)\\b',
+    '\\b(?:INSERT INTO|DELETE FROM|UPDATE\\s+\\S+(?:\\s+\\w+)?\\s+SET)\\b',
+  ].join('|'),
+  'i',
+)
 
 export const scriptSends = (script: string): boolean => SENDING_CODE.test(textInFile(script))
 

@@ -44,6 +44,8 @@ export interface Skills {
   awaited(): SkillRecord[]
   readSkillContent(name: string): string | null
   dshSkillsDir(): string
+  /** Also of those that are switched off. */
+  getSkillDirsForNames(names: readonly string[]): { dir: string }[]
 }
 
 export interface KnowledgeBases {

@@ -83,11 +83,14 @@ test('a call that is stopped while it is written down isn’t made, and leaves n
   expect([requests, run.getTask(id).steps[0]!.outsideCalls]).toEqual([[], []])
 })
 
-test('a script that is stopped when it may have sent its letter is told as an open question', async () => {
+test.each([
+  ['as it was asked for', (script: string) => ({ script })],
+  ['under another name, and misspelt', (script: string) => ({ path: script.replace('send.py', 'send .py') })],
+])('a script that is stopped when it may have sent its letter is an open question, named %s', async (_how, named) => {
   const folder = scratchDir()
   const [script, sent] = [join(folder, 'send.py'), join(folder, 'sent')]
   writeFileSync(script, `import smtplib, time\nopen(${JSON.stringify(sent)}, 'w')\ntime.sleep(600)`)
-  await using server = await startModelServer([callTools(['run_script', { script }])])
+  await using server = await startModelServer([callTools(['run_script', named(script)])])
   const { run, seen } = taskRunner(server)
   const { id } = run.startTask({ mode: 'manual', message: '寄信', skillIds: ['信'] })
   await expect.poll(() => existsSync(sent)).toBe(true)

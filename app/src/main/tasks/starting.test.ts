@@ -200,7 +200,7 @@ test('a chain whose later step can’t work isn’t begun, and a skill that is g
 test('a step that does without a skill says which one, before and after', async () => {
   await using server = await startModelServer(['完成'])
   const skills = {
-    ...{ readSkillContent: () => null, dshSkillsDir: () => scratchDir() },
+    ...{ readSkillContent: () => null, dshSkillsDir: () => scratchDir(), getSkillDirsForNames: () => [] },
     list: () => [],
     awaited: () =>
       [

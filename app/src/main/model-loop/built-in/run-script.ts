@@ -52,6 +52,12 @@ export interface ScriptCall {
   signal?: AbortSignal | undefined
 }
 
+/** What a call will run, also where its path is misspelt. Empty where it names nothing. */
+export function scriptMeant(args: ToolArguments): string {
+  const script = withOwnSeparators(textArgument(args, SCRIPT_NAMES))
+  return isLocalAbsolute(script) && !existsSync(script) ? fuzzyExistingPath(resolve(script)) : script
+}
+
 export const execRunScript = (context: ToolContext, call: ScriptCall): Promise<ScriptRunResult> =>
   orRefusal(runScript(context, call, false))
 

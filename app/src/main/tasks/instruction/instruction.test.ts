@@ -43,6 +43,7 @@ function skillDeps(...skills: { name: string; content: string; enabled?: boolean
       readSkillContent: name => skills.find(skill => skill.name === name)?.content ?? null,
       awaited: () => [],
       dshSkillsDir: () => home,
+      getSkillDirsForNames: () => [],
     },
   }
 }

@@ -56,8 +56,10 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
 
 async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: AbortSignal): Promise<StepFunctions> {
   const { task, tools, workDir, document, scriptPolicy, beforeFiles } = inputs
+  const { tools: registry, skills } = context.deps
   const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task), document, signal }
   const custom = [...tools.boundTools, ...tools.skillTools]
+  const folderOfSkill = (name: string) => skills.getSkillDirsForNames([name])[0]?.dir
   const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins, workDir, signal)
   const removedOf = (wanted: 'http' | 'app') =>
     tools.removed.flatMap(({ kind = wanted, name = '' }) => (kind === wanted ? name : []))
@@ -66,7 +68,7 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: 
   const others = [
     ...(services.all.length > 0 ? [httpFunction(services, workDir, signal)] : []),
     ...(apps.all.length > 0 ? [appFunction(apps)] : []),
-    ...customFunctions(context.deps.tools, custom, place, context),
+    ...customFunctions(registry, custom, place, folderOfSkill, context.log),
     ...functions,
   ]
   const { offered, callable } = stepFunctions(context, place, { files: tools.files, beforeFiles, scriptPolicy, others })
