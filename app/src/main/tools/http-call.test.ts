@@ -167,6 +167,7 @@ test.each<[path: string, given: ToolValues, sent: string]>([
   ['/orders', { ids: '[]' }, ''],
   ['/orders?status={status}', { status: '' }, ''],
   ['/orders', { status: '作废', ids: [] }, ''],
+  ['/orders', { state: '作废' }, ''],
   // Whoever means all says nothing, and one thing stays one thing.
   ['/orders', {}, '/orders'],
   ['/orders', { status: 0 }, '/orders?状态=0'],
@@ -182,7 +183,7 @@ test.each<[path: string, given: ToolValues, sent: string]>([
   const tool = add({ runtime: 'http', params, http: { baseUrl, method: 'DELETE', path } })
   const { success, error = '' } = await tools.invoke(tool.id, given, { source: 'agent' })
   expect([success, asked]).toEqual(sent ? [true, [sent]] : [false, []])
-  expect(error).toContain(sent ? '' : '是空的，删除的会比想要的多')
+  expect(error).toContain(sent ? '' : '删除的会比想要的多')
   // A person who tries it sees the empty field.
   expect((await tools.test(tool.id, given)).ok).toBe(true)
 })

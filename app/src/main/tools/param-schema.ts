@@ -35,7 +35,7 @@ export function declaredValues(tool: Declaring, given: ToolValues): ToolValues {
 }
 
 /** Models use an interface's name too, having read it in a description. */
-function underOwnNames(params: readonly ToolParam[], given: ToolValues): ToolValues {
+export function underOwnNames(params: readonly ToolParam[], given: ToolValues): ToolValues {
   const known = params.map(({ name }) => name)
   const nameOf = (key: string) => {
     if (known.includes(key)) return key

@@ -57,17 +57,28 @@ export function withRequired(tool: Called, schema: Schema, given: ToolValues): T
   return values
 }
 
+const namesOf = (all: readonly { name: string }[]): string => all.map(({ name }) => name).join('、')
+
 /**
- * Fails for a deletion that was to be narrowed down by something, such as a status, of which there is nothing: it would take
- * more than anybody meant. Whoever does mean that leaves the parameter out.
+ * Fails for a deletion that was to be narrowed down by something, such as a status, of which the service would hear
+ * nothing: it would take more than anybody meant. Whoever does mean that leaves the parameter out.
  */
 export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
   const { runtime, http, params } = tool
   if (runtime !== 'http' || http?.method !== 'DELETE') return
   // `/orders/{id}` is one thing, whatever else is said of it.
   if (/\}\/?$/.test(http.path.replace(/[?#].*/s, ''))) return
-  const empty = Object.entries(given).filter(([name, value]) => {
-    const param = params.find(each => each.name === name || outsideName(each) === name)
+  const said = Object.entries(given).map(([name, value]) => {
+    const param = params.find(param => param.name === name)
+    return { name, value, param, isKnown: param !== undefined || http.path.includes(`{${name}}`) }
+  })
+  const ignored = said.filter(({ value, isKnown }) => params.length > 0 && !isKnown && !saysNothing(value))
+  if (ignored.length > 0) {
+    throw new Error(
+      `这个工具没有参数「${namesOf(ignored)}」，只有「${namesOf(params)}」。没有它的限定，删除的会比想要的多，所以这次调用没有发出`,
+    )
+  }
+  const empty = said.filter(({ param, value }) => {
     if (!param) return saysNothing(value)
     const narrows = !['header', 'cookie'].includes(placeOf(param, tool))
     // What is required has its own rule, and may have a usual value.
@@ -75,6 +86,6 @@ export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
   })
   if (empty.length === 0) return
   throw new Error(
-    `参数「${empty.map(([name]) => name).join('、')}」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它`,
+    `参数「${namesOf(empty)}」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它`,
   )
 }

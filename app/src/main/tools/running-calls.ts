@@ -3,7 +3,7 @@ import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tool
 import { failure, type InvokeContext } from './call'
 import { callHttp } from './http-call'
 import { callMcp, type McpInvoke } from './mcp-call'
-import { declaredValues } from './param-schema'
+import { declaredValues, underOwnNames } from './param-schema'
 import { refuseWiderDeletion } from './required-values'
 import { callScript, type ScriptSurroundings } from './script-call'
 
@@ -22,7 +22,7 @@ export class RunningCalls {
   /** Fails for a call that must not leave as it is. */
   async run(tool: ToolRecord, given: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
     // In the test bench a person sees which fields are empty.
-    if (context.source !== 'test') refuseWiderDeletion(tool, given)
+    if (context.source !== 'test') refuseWiderDeletion(tool, underOwnNames(tool.params, given))
     const params = declaredValues(tool, given)
     const { workDir, filesDir, signal } = context
     if (tool.runtime === 'mcp') {
