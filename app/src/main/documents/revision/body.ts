@@ -31,6 +31,8 @@ export interface Body {
   pieces: readonly Piece[]
   /** The source of a piece, or nothing at the beginning, with new lines behind it in the form of others there. */
   withNewLines(source: string, lines: readonly NewLine[], piece: Piece | undefined): string
+  /** What is left of a block that has lost lines: no table stands there without a row. */
+  left?(block: string): string
 }
 
 export interface Changed {
@@ -84,6 +86,7 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
   const sources = pieces.map(({ source }) => source)
   const unplaced = [...plan.unplaced]
   const kept = [...plan.kept]
+  const shortened = new Set<number>()
   let changes = 0
   for (const [piece, lines] of linesNow(pieces, places, version, plan, unplaced)) {
     const { source, reworded, rest } = pieces[piece]!
@@ -93,6 +96,7 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
     else if (now !== source) {
       sources[piece] = now
       changes++
+      if (lines.length === 0) shortened.add(pieces[piece]!.block)
     } else if (lines.length === 0) kept.push(places.findIndex(place => place.piece === piece))
   }
   let beginning = ''
@@ -105,6 +109,7 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
   }
   const blocks = new Map<number, string>()
   for (const [index, { block }] of pieces.entries()) blocks.set(block, (blocks.get(block) ?? '') + sources[index])
+  for (const block of shortened) blocks.set(block, body.left?.(blocks.get(block)!) ?? blocks.get(block)!)
   const order = inOrder([...blocks.keys()], plan.order?.map(own => pieces[places[own]!.piece]!.block) ?? [])
   if (order.some((block, index) => index > 0 && block < order[index - 1]!)) changes++
   return {

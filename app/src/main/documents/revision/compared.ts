@@ -82,10 +82,14 @@ export class Compared {
     }
   }
 
-  /** The text has more between the neighbours of such a line, or it is the line of somebody who means what it says. */
+  /**
+   * The text has more between the neighbours of such a line, or it is the line of somebody who means what it says. At the
+   * end of a part it speaks of all that stands before that part, too.
+   */
   private _standsForText(at: number): boolean {
     const [before, behind] = [this.ownBefore(at), this.ownBehind(at)]
-    for (let own = before + 1; own < behind; own++) if (this.isMissing(own)) return true
+    const first = behind === this.old.length ? 0 : before + 1
+    for (let own = first; own < behind; own++) if (this.isMissing(own)) return true
     return behind <= before
   }
 

@@ -24,7 +24,8 @@ export { type Wanted, wantsApart, wantsChange } from './wish'
 
 /** `wish` is what the user wants changed. */
 export function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {
-  return withChanges(body, version, planOf(linesOf(body), version, new Wish(wish)))
+  const lines = linesOf(body)
+  return withChanges(body, version, planOf(lines, version, new Wish(wish, lines)))
 }
 
 /** The same of what a model has written: pairs of passages, the text or a part of it. */

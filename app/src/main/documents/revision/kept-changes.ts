@@ -16,7 +16,7 @@ export function keepsChanges(base: string, theirs: string, now: string, wish: st
   const [old, changed, result] = [saidIn(base), saidIn(theirs), saidIn(now)]
   const oldOf = matchLines(spokenIn(old), spokenIn(changed))
   const resultOf = new Map(Array.from(matchLines(spokenIn(changed), spokenIn(result)), ([at, own]) => [own, at]))
-  const wanted = new Wish(wish)
+  const wanted = new Wish(wish, linesIn(theirs))
 
   const isKept = (line: Said, at: number) => {
     const before = old[oldOf.get(at) ?? -1]

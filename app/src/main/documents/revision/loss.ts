@@ -12,7 +12,7 @@ export type Loss = 'nothing' | 'little' | 'more'
 export function lossIn(earlier: string, now: string, wish: string): Loss {
   if (hasAllLines(earlier, now)) return 'nothing'
   const [old, version] = [linesIn(withEnds(earlier)), linesIn(withEnds(now))]
-  const { reworded, removed } = planOf(old, version, new Wish(wish))
+  const { reworded, removed } = planOf(old, version, new Wish(wish, old))
   const found = new Set(matchLines(old.map(spokenOf), version.map(spokenOf)).values())
   return old.every((_line, at) => found.has(at) || reworded.has(at) || removed.has(at)) ? 'little' : 'more'
 }

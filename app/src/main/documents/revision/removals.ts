@@ -7,13 +7,23 @@ import type { Wish } from './wish'
 /** `missing` are the lines that the version lacks between others that it has, place by place. */
 export function removeLines(both: Compared, wish: Wish, plan: Plan, missing: readonly (readonly number[])[]): void {
   const named = both.sections.filter(({ head }) => wish.names(both.old[head]!))
-  removeMissing(both, wish, plan, missing, named)
+  const quoted = quotedAround(both, wish)
+  removeMissing(both, wish, plan, quoted.length > 0 ? [...missing, quoted] : missing, named)
   if (wish.isShorter) tellOfOthers(both, plan, named)
   if (wish.isOnly) removeAllOthers(both, plan)
   else if (wish.isLess) {
     removeNamed(both, wish, plan, named)
     removeEnd(both, wish, plan, named)
   }
+}
+
+/** Before the first or behind the last line that the version has, where it has nearly all. */
+function quotedAround(both: Compared, wish: Wish): number[] {
+  const found = [...both.placeOf.keys()]
+  const [first, last] = [Math.min(...found), Math.max(...found)]
+  if (!wish.isLess || !both.isCovered(0, both.lines.length - 1)) return []
+  const around = [...both.lines.keys()].filter(own => (own < first || own > last) && both.isMissing(own))
+  return around.filter(own => wish.quotes(both.old[own]!) && !both.isLeftOut(own, own))
 }
 
 /** Whoever wants one thing gone may get a version that lacks others too. It goes where the wish speaks of it most. */
@@ -28,9 +38,9 @@ function removeMissing(
   const most = Math.max(...shared)
   const isAnyOther = wish.isShorter || wish.isAnew || wish.isOnly
   for (const [index, gap] of missing.entries()) {
-    const isMeant = isAnyOther || missing.length === 1 || (most > 0 && shared[index]! >= Math.min(most, 2))
+    const isMeant = isAnyOther || missing.length === 1 || (most > 0 && 2 * shared[index]! >= most)
     for (const own of gap) {
-      if (isMeant && mayGo(own, wish, named)) removed.add(own)
+      if (isMeant && (mayGo(own, wish, named) || (wish.isLess && wish.quotes(both.old[own]!)))) removed.add(own)
       else kept.push(own)
     }
   }

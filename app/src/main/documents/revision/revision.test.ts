@@ -208,6 +208,23 @@ describe.each(Object.keys(bodies) as (keyof typeof bodies)[])('%s', kind => {
   })
 })
 
+const FRAME = `<w:tbl><w:tr><w:tc><w:tcPr/>${paragraph(run('安装说明'))}${paragraph(run('先断电，再接线。'))}</w:tc></w:tr></w:tbl>`
+
+test.each([
+  ['a table without rows', table(['结构', '查找'], ['数组', '1毫秒']), /<w:tbl>(?!.*<w:tr>)/],
+  ['a cell without a paragraph', FRAME, /<\/w:tcPr>(?!<w:p\b)|<w:tcPr\/>(?!<w:p\b)/],
+])('a Word file is never left with %s', async (_what, gone, broken) => {
+  const [before, behind] = [REPORT[1]!, REPORT[11]!]
+  const file = writeWordXml(join(scratchDir(), 'old.docx'), before + gone + behind, parts)
+  const version = { text: '数据结构是计算机存储数据的方式，也是程序设计的基础。\n\n图可以用邻接矩阵来表示。' }
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version, wish: '中间那部分删掉' })) pieces.push(piece)
+  const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  expect(xml).toContain(before + (gone === FRAME ? '<w:tbl>' : ''))
+  expect(xml).not.toMatch(/毫秒|断电/)
+  expect(xml).not.toMatch(broken)
+})
+
 const MARKDOWN =
   '# 水泵报价\n\n下表为本季度报价，**含税**：\n\n| 型号 | 单价 |\n| --- | ---: |\n| QW-100 | 4200 |\n| QW-200 | 5300 |\n\n## 交货\n\n- 现货三日内发出。\n- 定制产品四十五日内发出。\n\n## 补充说明\n\n1号泵房每周检修一次。\n\n2号泵房每周检修一次。\n'
 const CSV = '型号,单价,备注\r\nQW-100,4200,"现货,含税"\r\nQW-200,5300,\r\nKM-310,8800,定制\r\n'
@@ -378,6 +395,29 @@ test.each([
 ] as const)('a version takes out %s', (_what, wish, version, gone) => {
   const left = typeof gone === 'string' ? manual.with(2, gone) : manual.filter((_, at) => at !== gone)
   expect(changedText(textOf(manual), textOf(version), wish).content).toBe(textOf(left))
+})
+
+const GUIDE =
+  '# 值班手册\n\n## 第一章 巡视\n\n| 部位 | 周期 |\n| --- | --- |\n| 轴承 | 2小时 |\n\n## 第二章 应急\n\n1. 按下停机按钮。\n2. 切断电源。\n\n发现异常立即报告值班长。\n\n## 第三章 值班长\n\n值班长组织交接班。\n\n本手册自发布之日起施行。\n'
+
+/** Each version lacks a line that nobody has spoken of, too. */
+test.each([
+  ['a chapter, and no item that bears its number', '删除第一章', /## 第一章.*(?=## 第二章)/s, '1. 按下停机按钮。\n'],
+  [
+    'a sentence that is quoted, though it has the title of a chapter in it',
+    '把“发现异常立即报告值班长”那句删掉',
+    '发现异常立即报告值班长。\n\n',
+    '| 轴承 | 2小时 |\n',
+  ],
+  ['the last line', '“本手册自发布之日起施行”删掉', '本手册自发布之日起施行。\n', '2. 切断电源。\n'],
+])('of a lazy version only that is taken out which is to go: %s', (_what, wish, gone, lacking) => {
+  const wanted = GUIDE.replace(gone, '')
+  expect(changedText(GUIDE, wanted.replace(lacking, ''), wish).content.trimEnd()).toBe(wanted.trimEnd())
+})
+
+test('whoever writes the last part again may say below it that all others stay', () => {
+  const part = '## 第三章 值班长\n\n值班长组织交接班并签字。\n\n本手册自发布之日起施行。\n\n其他内容保持不变。'
+  expect(changedText(GUIDE, part, '交接班要签字').content).toBe(GUIDE.replace('交接班。', '交接班并签字。'))
 })
 
 const NEW = '可按部门筛选。\n'

@@ -19,7 +19,11 @@ export function textBody(text: string): Body {
     if (!isRow || !sources[at - 1]?.trimStart().startsWith('|')) block++
     return { source, block, lines: line ? [line] : [], reworded: ([now]) => reworded(source, now!) }
   })
-  return { pieces, withNewLines: (source, lines, piece) => withNewLines(source, lines, piece?.lines[0], text) }
+  return {
+    pieces,
+    withNewLines: (source, lines, piece) => withNewLines(source, lines, piece?.lines[0], text),
+    left: block => (isTableRule(block.trim()) ? '' : block),
+  }
 }
 
 /** The lines of a text that a model has written. */

@@ -2,7 +2,7 @@
  * What the user has asked to be changed, as far as it decides about texts that a new version lacks. A version may lack
  * them because somebody wants them gone, or because its writer was lazy. In doubt they stay, and the user is told.
  */
-import { countOf, type Spoken, spokenOf } from './lines'
+import { countOf, type Line, numberAt, type Spoken, spokenOf } from './lines'
 
 /** Something is to go. */
 const GONE = /删|去掉|[去移]除|[拿砍]掉|不要|不用了|取消|合并|remove|delete|\b(?:drop|cut)\b|merge/i
@@ -16,7 +16,7 @@ const MORE = /补[充上一]|增加(?![到至为])|新增|[添追再]加|加[上
 const OTHERWISE =
   /(?<!整)改|换[成为]|更[新正]|纠正|调整|替换|统一|修订|填[写上入]|\b(?:update|change|replace|revise|edit|correct|fix|modify|fill in)\b/i
 /** "其他内容不要动" orders nothing. */
-const STAYS = /(?:不[要用必]|请[勿别])(?!了).{0,2}[动改删变]|\b(?:don['’]t|do not)\b/i
+const STAYS = /(?:不[要用必]|请[勿别])(?!了).{0,2}[动改删变]|\b(?:don['’]t|do not)\b(?! (?:need|want))/i
 
 const clausesOf = (wish: string): string[] =>
   wish.split(/[，。；,;!！\n]|并(?=[改修删])/).filter(clause => !STAYS.test(clause))
@@ -41,6 +41,9 @@ const ordersChange = (clause: string): boolean =>
   (OTHERWISE.test(clause) || wantsLess(clause) || MORE.test(clause)) &&
   !ASKS.test(clause) &&
   (!IS_QUESTION.test(clause) || IS_POLITE.test(clause))
+
+/** As many characters in a row are no coincidence. Letters say less. */
+const QUOTED = 6
 
 /** Whether a text of its own is wanted, such as a summary or a translation. In doubt the document itself is meant. */
 export const wantsApart = (wish: string): boolean => (APART.test(wish) || TRANSLATED.test(wish)) && !MORE.test(wish)
@@ -75,12 +78,15 @@ export class Wish {
   readonly linesBefore: ReadonlySet<string> | undefined
   private readonly _places: readonly { wish: Wish; words: string }[]
   private readonly _text: string
+  /** Without the numbers that lines bear as they are said: of such a text, "第三章" names no item "3.". */
+  private readonly _counts: string
 
-  constructor(wanted: Wanted) {
+  /** `lines` are those of the text that is to be changed. */
+  constructor(wanted: Wanted, lines: readonly Line[]) {
     const wish = clausesOf(wordsOf(wanted)).join('，')
     const { places = undefined, before = undefined } = typeof wanted === 'string' ? {} : wanted
     const spoken = (text: string) => spokenOf({ text, level: 0 }).words
-    this._places = (places ?? []).map(place => ({ wish: new Wish(place), words: spoken(place) }))
+    this._places = (places ?? []).map(place => ({ wish: new Wish(place, lines), words: spoken(place) }))
     this.linesBefore = before === undefined ? undefined : new Set(before.split('\n').map(spoken))
     this.isLess = GONE.test(wish) || SHORTER.test(wish)
     this.isAnew = ANEW.test(wish)
@@ -90,6 +96,8 @@ export class Wish {
     this.isShorter = SHORTER.test(wish)
     this.isBefore = /前面|之前|\bbefore\b/i.test(wish)
     this._text = normal(wish)
+    const numbers = new Set(lines.map(({ number, text }) => numberAt(number || text).number))
+    this._counts = this._text.replace(/第\d+./g, number => (numbers.has(number) ? '' : number))
   }
 
   /** Whether a line, or the section that it begins, is one of the places that are to be changed. */
@@ -103,10 +111,19 @@ export class Wish {
     const [counted] = /^(?:附件|附录|附表)\d+/.exec(words) ?? []
     return (
       (/^第/.test(number) && this._text.includes(number)) ||
-      (count !== undefined && new RegExp(`(?:第|section|clause|item|no\\.)${count}(?!\\d)`).test(this._text)) ||
+      (count !== undefined && new RegExp(`(?:第|section|clause|item|no\\.)${count}(?!\\d)`).test(this._counts)) ||
       (words.length > 1 && words.length <= 40 && this._text.includes(words.toLowerCase())) ||
       (counted !== undefined && this._text.includes(counted))
     )
+  }
+
+  /** Word for word, or as much of it as tells which line is meant. */
+  quotes({ words }: Pick<Spoken, 'words'>): boolean {
+    const length = /\p{Script=Han}/u.test(words) ? QUOTED : 3 * QUOTED
+    const text = this._text.replace(/[^\p{L}\p{N}]+/gu, '')
+    const said = words.toLowerCase()
+    for (let at = 0; at + length <= said.length; at++) if (text.includes(said.slice(at, at + length))) return true
+    return false
   }
 
   /** How many pairs of neighbouring characters a line has in common with what is wanted. */

@@ -17,6 +17,10 @@ export type Read = (element: XmlElement) => Block[]
 const WRAPPERS = new Set(['w:sdt', 'w:sdtContent', 'w:customXml', 'w:ins', 'w:moveTo'])
 /** In files whose headings only look so. */
 const CHAPTER = /^第[\d一二三四五六七八九十百]+章/
+/** A table without rows and a cell without a paragraph break the file. */
+const TABLE_WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tbl>|<w:tr[ >]).)*?<\/w:tbl>/gs
+const CELL_WITHOUT_TEXT =
+  /(?:<w:tc(?: [^<>]*)?>|<\/w:tcPr>|<w:tcPr\/>)(?:<w:(?:bookmark|comment)\w+ [^<>]*>)*(?=<\/w:tc>)/g
 
 export function wordBody(content: string, read: Read): Body {
   const pieces = new Pieces(read)
@@ -24,6 +28,7 @@ export function wordBody(content: string, read: Read): Body {
   return {
     pieces: pieces.all,
     withNewLines: (source, lines, piece) => source + composedLines(lines, piece, pieces.all),
+    left: block => block.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>'),
   }
 }
 
