@@ -37,7 +37,7 @@ export async function placedRequest(
   folder = '',
 ): Promise<HttpRequest> {
   const placed = placedValues(tool, params, http)
-  const path = filledPath(http.path, tool.params, placed)
+  const path = filledPath(http, tool.params, placed)
   const query = placed.flatMap(param => (param.place !== 'query' || isLeftOut(param) ? [] : pairsOf(param)))
   const headers = headersWith(placed, http.headers)
   const [typeName = 'Content-Type', ownType] = headerIn(headers, 'content-type') ?? []
@@ -54,13 +54,14 @@ export async function placedRequest(
 const paramNamed = (name: string, params: readonly ToolParam[]): ToolParam | undefined =>
   params.find(param => outsideName(param) === name) ?? params.find(param => param.name === name)
 
-function filledPath(path: string, params: readonly ToolParam[], placed: readonly Placed[]): string {
+function filledPath({ path, method }: HttpBinding, params: readonly ToolParam[], placed: readonly Placed[]): string {
   const inPath = placed.filter(({ place }) => place === 'path')
   const fill = (_whole: string, name: string) => {
     const declared = paramNamed(name, params)
     const param = inPath.find(({ key }) => key === (declared ? outsideName(declared) : name))
     if (param && !isLeftOut(param)) return joined(param, inUrl)
-    if (declared && declared.place !== 'path' && !declared.required) return ''
+    // Without it, a deletion would take all.
+    if (method === 'GET' && declared && declared.place !== 'path' && !declared.required) return ''
     throw new Error(`路径参数 ${name} 不能为空，请求没有发出`)
   }
   // Some documents tell operations of one address apart by what follows a "#".
