@@ -116,6 +116,10 @@ test('an imported tool that was edited by hand fills its new placeholders, and t
   for (const name of ['user-id', 'userId']) {
     expect((await tools.invoke(id, { [name]: '7', kw: '钢' })).result).toBe('GET /x/%E9%92%A2?user-id=7')
   }
+  expect((await tools.invoke(id, {})).result).toBe('GET /x/')
+  // Where it would delete all, it doesn't leave.
+  tools.install({ ...imported, http: { ...http, method: 'DELETE' }, params: [{ name: 'kw' }] }, { id })
+  expect((await tools.invoke(id, {})).error).toBe('路径参数 kw 不能为空，请求没有发出')
 })
 
 test('an imported interface in XML is told whole, or by a template that somebody has written into its file', async () => {
