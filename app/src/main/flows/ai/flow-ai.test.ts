@@ -50,6 +50,16 @@ test('a sloppy reply becomes a plan that can be saved', async () => {
   expect(flows.save(plan).nodeCount).toBe(6)
 })
 
+test.each([
+  [{ condition: { left: '{{n}}', op: '<', right: 3 } }, 'while'],
+  [{ cond: { field: '{{n}}' } }, 'while'],
+  [{ cond: { field: '{{n}}' }, list: '{{to}}' }, 'for'],
+  [{ times: '4' }, 'times'],
+])('a loop that is planned with %j goes on by it', async (given, mode) => {
+  const { plan } = await planned({ nodes: [{ kind: 'loop', ...given }] })
+  expect(plan.nodes).toMatchObject([{ mode }])
+})
+
 test('a planned loop takes its whole list, unless the model says how many items', async () => {
   const loops = [{}, { maxItems: 0, maxIter: 50 }, { maxIter: 20 }, { maxItems: 5, maxIter: 50 }, { maxItems: '5' }]
   const { plan } = await planned({ nodes: loops.map(loop => ({ kind: 'loop', list: '{{to}}', ...loop })) })

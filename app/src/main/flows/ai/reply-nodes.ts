@@ -163,7 +163,8 @@ const branchNode: Convert<BranchNode> = (given, { onError: _, ...base }, step, {
 
 const loopNode: Convert<LoopNode> = (given, base, step, reading) => {
   const { nameOf } = reading
-  const implied = textOrJson(given.times) ? 'times' : given.cond && !given.list ? 'while' : 'for'
+  const isConditional = Boolean(given.cond ?? given.condition) && !given.list
+  const implied = textOrJson(given.times) ? 'times' : isConditional ? 'while' : 'for'
   const node: LoopNode = {
     ...base,
     kind: 'loop',
