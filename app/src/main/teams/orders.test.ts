@@ -1,29 +1,32 @@
 import { expect, test } from 'vitest'
-import { confirmationIn, newGoalIn, orderIn, resumes } from './orders'
+import { confirmationIn, newGoalIn, orderIn, resumes, startsOver } from './orders'
 
 test.each([
   [
     'stop',
-    '停止 请停止本轮执行。 停！ 先停一下 取消任务 别做了 ⛔停止 停下来吧 Stop. cancel 算了，不做了 你们先停一下',
+    '停止 请停止本轮执行。 停！ 先停一下 取消任务 别做了 ⛔停止 停下来吧 Stop. cancel 算了，不做了 你们先停一下 ' +
+      '停停停 都停了吧 把任务停掉 不要再写了 别继续了 快停止',
   ],
   [
     'progress',
     '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status 什么时候能好 还有多久？ 完成多少了 标书进展如何 出来了吗 ' +
-      '进展如何 你好，进展如何？ 目前的进展如何呢 工作进展得如何 进行得如何 进展顺利吗 请汇报一下目前的进展情况',
+      '进展如何 你好，进展如何？ 目前的进展如何呢 工作进展得如何 进行得如何 进展顺利吗 请汇报一下目前的进展情况 ' +
+      '报一下进度 看下进度 告诉我进度 现在是什么情况 咋样了 写到第几章了 甲写到哪儿了 写完没 搞定没 出来了没有 完成百分之几了 多久能写完 几点能好 何时交付 怎么还没做完 各群进展如何',
   ],
   [
     'accept',
-    '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm 可以，开始吧 好的，执行 计划没问题',
+    '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm 可以，开始吧 好的，执行 计划没问题 按你的方案来 就按这个执行 按照原计划执行 方案通过 好的好的 没有意见',
   ],
   [
     'resume',
-    '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue 好的，继续',
+    '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue 好的，继续 继续往下写 继续未完成的任务 接着刚才的做 把剩下的部分写完',
   ],
   ['new', '新建 【新建】 新建任务 重新开始'],
   [
     undefined,
     '编制施工进度计划 写停水通知 编写停电应急预案 取消封面 停止使用蓝色 写一份进度情况说明 如何写标书 按二百四十天 确认单模板 ' +
-      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 项目情况汇报 停止。停止使用蓝色 计算每天做多少 混凝土养护需要多久 汇报材料 停工令 确认函 可以用蓝色 检查施工状态 你好 评价文章写得如何 工程情况说明',
+      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 项目情况汇报 停止。停止使用蓝色 计算每天做多少 混凝土养护需要多久 汇报材料 停工令 确认函 可以用蓝色 检查施工状态 你好 评价文章写得如何 工程情况说明 ' +
+      '可以？ 嗯？ 改成蓝色好吗 写一份材料说明项目进展如何 更新进度表 恢复原来的内容 继续用蓝色 按原来的 不要封面 工期要多久 取消附件二',
   ],
 ])('%s: %s', (order, texts) => {
   for (const text of texts.split(' ')) expect(orderIn(text), text).toBe(order)
@@ -35,6 +38,18 @@ test.each([
   ['Are you done yet?', 'progress'],
   ['Hi, how is the progress?', 'progress'],
   ['Highlight the status', undefined],
+  ['where are we?', 'progress'],
+  ['what is the status', 'progress'],
+  ['Is the report ready yet?', 'progress'],
+  ['when is it done', 'progress'],
+  ['could you give me an update?', 'progress'],
+  ['Where is the report', undefined],
+  ['how long is chapter two', undefined],
+  ['abort the run', 'stop'],
+  ['ok go ahead with the plan', 'accept'],
+  ['yes but blue', undefined],
+  ['continue with the unfinished work', 'resume'],
+  ['continue with chapter three', undefined],
   ['please stop the round', 'stop'],
   ['stop working on this', 'stop'],
   ['Cancel this task, please', 'stop'],
@@ -59,6 +74,7 @@ test.each([
   ['【新建】写周报', '写周报'],
   ['新建 写周报', '写周报'],
   ['New task: weekly report', 'weekly report'],
+  ['新建一个任务：写周报', '写周报'],
   ['新建任务', undefined],
   ['「新建」', undefined],
   ['新建：', undefined],
@@ -94,4 +110,15 @@ test.each([
   ['写一份周报', false],
 ])('"%s" resumes the tender: %s', (text, answer) => {
   expect(resumes(text, '编制投标文件，分三章')).toBe(answer)
+})
+
+test.each([
+  ['重新写吧', true],
+  ['算了，重新写', true],
+  ['不用，重来', true],
+  ['算了', false],
+  ['把封面重做', false],
+  ['不行，封面重新写', false],
+])('"%s" gives interrupted work up: %s', (text, answer) => {
+  expect(startsOver(text)).toBe(answer)
 })
