@@ -6,8 +6,6 @@ import { tableAt } from './markdown-table'
 
 const MARK = '\ufeff'
 
-export const isCsv = (path: string): boolean => /\.csv$/i.test(path)
-
 /** Without this mark Excel takes Chinese for the system's old encoding. Other texts do without: it disturbs scripts. */
 export const forExcel = (text: string): string =>
   /[^\0-\x7f]/.test(text) && !text.startsWith(MARK) ? MARK + text : text

@@ -3,6 +3,7 @@ import { versionOf } from '../../system/file-version'
 import { statOf } from '../../system/lenient-files'
 import { errorText } from '../../system/util'
 import { readMarkedText } from './document-text'
+import { isDocx } from './file-kinds'
 import type { DocxMark, MarkedText } from './word-file'
 
 export type { DocxMark }
@@ -18,7 +19,7 @@ export class WordMarks {
 
   /** Nothing for files that are missing, empty, too large or no .docx. */
   async of(path: string): Promise<DocxAnnotations | undefined> {
-    const state = /\.docx$/i.test(path) ? await statOf(path) : undefined
+    const state = isDocx(path) ? await statOf(path) : undefined
     if (!state || state.size <= 2 || state.size > MAX_DOCUMENT_BYTES) return undefined
     const key = `${path}|${versionOf(state)}`
     const reading = this._read.get(key) ?? read(path)

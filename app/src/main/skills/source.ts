@@ -10,6 +10,7 @@ import { namesIn, statOf } from '../../system/lenient-files'
 import { isBelow } from '../../system/paths'
 import { requireAnswer } from '../../system/silent-disks'
 import { ensureDir, errorText } from '../../system/util'
+import { isPlainText } from '../documents/file-kinds'
 import { extractZip, findSkillFolders } from './archive'
 import { SKILL_FILE, SKIPPED_NAMES } from './folders'
 import { claimsOf, type FrontMatter, parseSkillFrontmatter } from './front-matter'
@@ -52,7 +53,7 @@ export async function openSource(path: string, stage: Stage, own?: readonly stri
     throw new Error(`文件不存在：${path}`)
   })
   if (status.isDirectory()) return { ...(await openFolder(path, 'folder')), ...(own && (await partOf(path, own))) }
-  if (!/\.(md|markdown|txt)$/i.test(path)) throw new Error('技能文件需为 Markdown（.md）格式')
+  if (!isPlainText(path)) throw new Error('技能文件需为 Markdown（.md）格式')
   return { kind: 'file', folder: dirname(path), text: decodeText(await readFile(path)), others: [] }
 }
 

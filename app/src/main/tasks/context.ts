@@ -4,12 +4,12 @@
 
 import type { StepEvent } from '../../shared/tasks'
 import { McpSessions } from '../connections/external/mcp/sessions'
+import { isFileLocked } from '../documents/file-kinds'
 import { WordMarks } from '../documents/word-marks'
 import { createToolContext, type ToolContext } from '../model-loop/built-in'
 import type { RunDependencies } from './dependencies'
 import { pushStepEvent } from './events'
 import type { ArtifactClaims } from './files/round-artifacts'
-import { isFileLocked } from './files/word-files'
 import { Confirmations } from './main-document/confirmations'
 import type { LiveStep, LiveTask } from './records'
 

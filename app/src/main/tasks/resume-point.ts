@@ -1,6 +1,6 @@
 /** Where a chain of steps goes on whose last round didn't come to its end. What was done by then isn't done again. */
 
-import { isWordFileThere } from './files/word-files'
+import { isWordFileThere } from '../documents/file-kinds'
 import type { StepPlan } from './plans'
 import type { LiveStep } from './records'
 import type { Round } from './round'

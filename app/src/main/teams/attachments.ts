@@ -3,6 +3,7 @@ import { readFileSync, type Stats, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { decodeText } from '../../system/encodings'
 import { asText, errorText } from '../../system/util'
+import { isDocx, isPlainText } from '../documents/file-kinds'
 import { readDocText, readDocxText } from '../documents/word-text'
 
 export const MAX_ROLE_RULES_CHARS = 50_000
@@ -14,15 +15,15 @@ export interface AttachmentText {
 
 export function readRulesFile(filePath: string): AttachmentText {
   const path = resolve(asText(filePath))
-  if (!/\.(md|markdown|txt)$/i.test(path)) throw new Error('角色规则附件仅支持 MD / Markdown / TXT 格式')
+  if (!isPlainText(path)) throw new Error('角色规则附件仅支持 MD / Markdown / TXT 格式')
   return attachment(path, decodeText(bytesOf(path, '角色规则附件', 200 * 1024, '200KB')))
 }
 
 export async function readMemoryFile(filePath: string): Promise<AttachmentText> {
   const path = resolve(asText(filePath))
-  if (!/\.(md|markdown|txt|docx?)$/i.test(path)) throw new Error('永久记忆附件仅支持 MD / TXT / DOCX / DOC 格式')
+  if (!(isPlainText(path) || /\.docx?$/i.test(path))) throw new Error('永久记忆附件仅支持 MD / TXT / DOCX / DOC 格式')
   const bytes = bytesOf(path, '记忆附件', 2 * 1024 * 1024, '2MB')
-  if (/\.docx$/i.test(path)) {
+  if (isDocx(path)) {
     const text = await readDocxText(path).catch(cause => {
       throw new Error(`记忆附件不是有效的 Word 文档：${errorText(cause)}`, { cause })
     })

@@ -11,8 +11,9 @@ import { statOf } from '../../../system/lenient-files'
 import { readBeginning } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn, withoutFence } from '../../documents/answered-text'
-import { csvText, isCsv } from '../../documents/csv-file'
+import { csvText } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
+import { isCsv, isDocx, isPlainText } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isUntouched } from '../../documents/word-writer/untouched'
 import { Refusal } from './refusal'
@@ -24,16 +25,13 @@ interface Writing {
   earlier: string | undefined
 }
 
-const isWord = (path: string): boolean => /\.docx$/i.test(path)
-const isText = (path: string): boolean => /\.(?:docx|md|markdown|txt)$/i.test(path)
-
 /** Answers the Markdown of a Word file, to which more can be added. */
 export async function writeAsNamed(path: string, writing: Writing): Promise<string | undefined> {
   const otherWay = otherWayFor(path)
   if (otherWay) throw new Refusal(otherWay)
   const { append, earlier } = writing
   const content = append ? writing.content : ownContent(path, writing.content)
-  if (isWord(path)) {
+  if (isDocx(path)) {
     if (await holdsMore(path)) return changeAside(path, { content, append, earlier })
     const before = await wordText(path, append, earlier)
     const markdown = append ? before + breakBetween(before, content) + content : content
@@ -48,7 +46,7 @@ export async function writeAsNamed(path: string, writing: Writing): Promise<stri
 
 /** Without what models put around a file's text. */
 const ownContent = (path: string, content: string): string =>
-  isText(path) ? documentIn(content) : isCsv(path) ? content : withoutFence(content, false)
+  isDocx(path) || isPlainText(path) ? documentIn(content) : isCsv(path) ? content : withoutFence(content, false)
 
 /** A text can't stand for such a file. What it changes is worked in when the step ends. */
 async function changeAside(path: string, { content, append, earlier = '' }: Writing): Promise<string> {
@@ -72,7 +70,7 @@ const BLOCK =
 const TAIL_BYTES = 400
 
 async function breakBefore(path: string, piece: string): Promise<string> {
-  const size = /\.(?:md|markdown|txt)$/i.test(path) ? ((await statOf(path))?.size ?? 0) : 0
+  const size = isPlainText(path) ? ((await statOf(path))?.size ?? 0) : 0
   if (size === 0) return ''
   const file = await open(path)
   try {
@@ -89,7 +87,7 @@ async function breakBefore(path: string, piece: string): Promise<string> {
 }
 
 export async function noteOn(path: string): Promise<string> {
-  if (isWord(path)) return (await holdsMore(path)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
+  if (isDocx(path)) return (await holdsMore(path)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
   return isCsv(path)
     ? '（含中文的 .csv 带字节顺序标记，Excel 可直接打开；用 Python 读取时请写 encoding="utf-8-sig"）'
     : ''

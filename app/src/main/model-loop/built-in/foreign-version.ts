@@ -8,6 +8,7 @@ import { basename } from 'node:path'
 import { errorText } from '../../../system/util'
 import { replaceFileLater } from '../../../system/whole-files'
 import { readMarkedText } from '../../documents/document-text'
+import { isDocx } from '../../documents/file-kinds'
 import { keepsChangesIn } from '../../documents/loss'
 import { picturesIn } from '../../documents/picture-count'
 import type { DocxMark } from '../../documents/word-marks'
@@ -63,7 +64,7 @@ async function goesOnFrom(versions: Versions, wish: string): Promise<boolean> {
 
 /** Only those that have come with the colleague's version. */
 async function keepsMarksAndPictures({ before, theirs, now }: Versions): Promise<boolean> {
-  if (!/\.docx$/i.test(now)) return true
+  if (!isDocx(now)) return true
   const marksIn = async (path: string) => (path ? (await readMarkedText(path)).marks : [])
   const known = new Set((await marksIn(before)).map(markKey))
   const { marks, paras } = await readMarkedText(now)

@@ -13,8 +13,9 @@ import { isSameVersion } from '../../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
 import { writeWholeFile } from '../../../system/whole-files'
 import { changeText, changeWordFileIf } from '../../documents/changed-document'
-import { forExcel, isCsv } from '../../documents/csv-file'
+import { forExcel } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
+import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { fileClaimsIn } from '../../documents/reports'
 import { type Changed, hasAskedPassages, wantsChange } from '../../documents/revision'
 import type { KeptFile, LiveStep } from '../records'
@@ -23,12 +24,9 @@ import { answerOf } from '../step-notes'
 import { earlierFiles, filesToKeep, isResultFile } from './earlier-files'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
-import { isDocx } from './word-files'
 
 type Outcome = Omit<Changed, 'content'>
 
-/** What a text can change. */
-const isChangeable = (path: string): boolean => /\.(?:docx|md|markdown|txt|csv)$/i.test(path)
 /** An answer about a document has less of it than a version has. */
 const KNOWN = 0.5
 

@@ -5,8 +5,8 @@
 import { win32 } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
 import { existsInTime, isSilent } from '../../../system/silent-disks'
+import { isRealDocx } from '../../documents/file-kinds'
 import { walkFiles } from './folder-walk'
-import { isRealDocx } from './word-files'
 
 const COMPONENT = '[^\\s"\'`<>|?*，。、；：！？\\\\]+'
 const WINDOWS_PATH = new RegExp(`[A-Za-z]:\\\\${COMPONENT}(?:\\\\${COMPONENT})*`, 'g')

@@ -8,9 +8,9 @@ import { MISSING_DOCUMENT, MISSING_FOLDER, type MovedWork } from '../../../share
 import { isDriveAway } from '../../../system/drives'
 import { isFolder } from '../../../system/lenient-files'
 import { isBelow, samePath } from '../../../system/paths'
+import { isDocx } from '../../documents/file-kinds'
 import type { RunDependencies } from '../dependencies'
 import type { LiveTask } from '../records'
-import { isDocx } from './word-files'
 
 /** Finds the folder and the main document, or fails with what the user must be asked. */
 export function findWork(task: LiveTask, answer: MovedWork): void {

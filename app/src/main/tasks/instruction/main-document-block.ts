@@ -3,9 +3,9 @@ import { basename } from 'node:path'
 import type { MainDocumentRef } from '../../../shared/tasks'
 import { isBelow } from '../../../system/paths'
 import { draftPath } from '../../documents/draft-path'
+import { isDocx } from '../../documents/file-kinds'
 import { picturePlace } from '../../documents/picture-places'
 import type { WordMarks } from '../../documents/word-marks'
-import { isDocx } from '../files/word-files'
 import { mainFilePreview } from '../main-document/preview'
 
 const MOST_CHARS = 30_000

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import type { Attachment, MainDocumentRef, StartTaskParams } from '../../../shared/tasks'
-import { isDocx } from '../files/word-files'
+import { isDocx } from '../../documents/file-kinds'
 
 type WantedFile = StartTaskParams['mainFile']
 

@@ -10,10 +10,10 @@ import { errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { draftPath, draftStem } from '../../documents/draft-path'
+import { isDocx, isPlainText, isRealDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isReport } from '../../documents/reports'
 import type { FolderSnapshot } from '../files/round-artifacts'
-import { isDocx, isRealDocx } from '../files/word-files'
 import { type Draft, joinDrafts } from './joined-drafts'
 
 const MIN_CHARACTERS = 80
@@ -107,7 +107,7 @@ async function otherDrafts(folder: string, before: FolderSnapshot): Promise<stri
   const texts: { path: string; mtimeMs: number }[] = []
   for (const name of await namesIn(folder)) {
     const path = join(folder, name)
-    const state = /\.(?:md|markdown|txt)$/i.test(name) ? await statOf(path) : undefined
+    const state = isPlainText(name) ? await statOf(path) : undefined
     if (state?.isFile() && !isSameVersion(before.get(pathKey(path)), state)) {
       texts.push({ path, mtimeMs: state.mtimeMs })
     }

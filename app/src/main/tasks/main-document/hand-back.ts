@@ -8,10 +8,10 @@ import { isLocalAbsolute, samePath } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { errorText, readBeginning, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
+import { isDocx, isRealDocx } from '../../documents/file-kinds'
 import { MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import type { RunContext } from '../context'
 import { taskWorkDir } from '../files/output-folders'
-import { isDocx, isRealDocx } from '../files/word-files'
 import type { LiveTask } from '../records'
 
 const LISTED_MARKS = 12

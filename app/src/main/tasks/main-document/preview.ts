@@ -2,9 +2,9 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { decodeText } from '../../../system/encodings'
+import { isDocx } from '../../documents/file-kinds'
 import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import { probePythonDeps } from '../../skills/python-modules'
-import { isDocx } from '../files/word-files'
 
 const WORD_CHARS = 2600
 const TEXT_CHARS = 3000

@@ -4,7 +4,7 @@ import type { FileFingerprint, StepFileCheck } from '../../../shared/tasks'
 import { fileFingerprint, isSameFingerprint } from '../../../system/file-version'
 import { samePath } from '../../../system/paths'
 import { draftPath } from '../../documents/draft-path'
-import { isRealDocx } from '../files/word-files'
+import { isRealDocx } from '../../documents/file-kinds'
 import type { LiveStep } from '../records'
 import { answerOf, notesOf, noteText } from '../step-notes'
 

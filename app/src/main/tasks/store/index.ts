@@ -9,7 +9,7 @@ import { TaskStore, type TaskStoreDependencies } from './task-store'
 export class TaskStores {
   private readonly _stores = new Map<string, TaskStore>()
 
-  /** `onOpened` hears of each store once it is read. */
+  /** `_onOpened` hears of each store once it is read. */
   constructor(
     private readonly _deps: TaskStoreDependencies,
     private readonly _onOpened: (store: TaskStore) => void,

@@ -9,8 +9,8 @@ import type { StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
 import { replaceFileLater } from '../../../system/whole-files'
+import { isChangeable, isDocx, isFileLocked } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
-import { isDocx, isFileLocked } from '../../tasks/files/word-files'
 import type { TeamContext } from '../context'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { systemSays } from '../round-chat'
@@ -18,7 +18,7 @@ import { teamOf } from '../round-home'
 import { doubtsOn, type WrittenDocument, wordFileOf } from './document'
 import { forgetEarlier, isSameContent, keepEarlier } from './earlier-version'
 import { targetDocName, wantsDocx } from './file-names'
-import { bringIn, hasLost, isChangeable, isPlainText, wishOf } from './one-change'
+import { bringIn, hasLost, wishOf } from './one-change'
 import { type Chapter, chapterIn, type Work } from './works'
 
 interface ChangedDelivery extends WrittenDocument {
@@ -82,7 +82,7 @@ async function placeFor(
   documents: readonly Chapter[],
   isFallback: boolean,
 ): Promise<string> {
-  const isText = !isDocx(previous) && (isPlainText(previous) || /\.doc$/i.test(previous))
+  const isText = !isDocx(previous) && (isChangeable(previous) || /\.doc$/i.test(previous))
   const isWordWanted = documents.some(({ isWord }) => isWord) || (documents.length > 0 && wantsDocx(round.userText))
   if (isText && (isWordWanted || isFallback)) return asWordFile(context, round, previous)
   if (isFallback) return copyBeside(previous, join(round.outDir, basename(previous)))

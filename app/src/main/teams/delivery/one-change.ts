@@ -4,11 +4,11 @@ import { readFile } from 'node:fs/promises'
 import { decodeText } from '../../../system/encodings'
 import { replaceFileLater, writeWholeFile } from '../../../system/whole-files'
 import { changeText, changeWordFileIf } from '../../documents/changed-document'
-import { forExcel, isCsv } from '../../documents/csv-file'
+import { forExcel } from '../../documents/csv-file'
+import { isCsv, isDocx } from '../../documents/file-kinds'
 import { lossOf, originOf } from '../../documents/loss'
 import { picturesIn } from '../../documents/picture-count'
 import type { Changed, Wanted } from '../../documents/revision'
-import { isDocx } from '../../tasks/files/word-files'
 import type { TeamAssignment, TeamRound } from '../round'
 import { markdownFor, versionOf } from './document'
 import { isSameContent } from './earlier-version'
@@ -27,13 +27,6 @@ export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partia
   words: [_modifyNote, userText].join('\n'),
   ...(changes && { places: changes }),
 })
-
-const PLAIN = /\.(?:md|markdown|txt|csv)$/i
-
-export const isPlainText = (path: string): boolean => PLAIN.test(path)
-
-/** Whether a text can change it. */
-export const isChangeable = (path: string): boolean => isDocx(path) || isPlainText(path)
 
 export const bringIn = (path: string, document: Chapter, wish: Wish, earlier: string): Promise<Outcome> =>
   (isDocx(path) ? changeWord : changePlainText)(path, document, wish, earlier)

@@ -2,9 +2,9 @@
 import { extname } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
 import { readDocumentText } from '../../documents/document-text'
+import { isRealDocx, isZipPackage } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { readDocText, readDocxText } from '../../documents/word-text'
-import { isRealDocx, isZipPackage } from '../../tasks/files/word-files'
 
 const PLAIN = ['.md', '.markdown', '.txt', '.json', '.csv']
 

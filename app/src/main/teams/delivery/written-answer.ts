@@ -1,11 +1,11 @@
 /** Who has no tools can only answer. What it has written becomes a file, on which others build and which the user keeps. */
-import { extname, join } from 'node:path'
+import { join } from 'node:path'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { freeFilePath } from '../../../system/free-names'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
+import { isDocx, isPlainText } from '../../documents/file-kinds'
 import { isReport, LONGEST_REPORT } from '../../documents/reports'
-import { isDocx } from '../../tasks/files/word-files'
 import type { TeamFile } from '../round'
 import { cleanContractFileName, fileOf, stemOf } from './file-names'
 import { renderDocxBuffer } from './texts'
@@ -32,5 +32,4 @@ export async function writeAnswer(
 }
 
 /** A text can't pass for a workbook or a picture. */
-const nameFor = (name: string): string =>
-  isDocx(name) || /\.(?:md|markdown|txt)$/i.test(extname(name)) ? name : `${stemOf(name)}.md`
+const nameFor = (name: string): string => (isDocx(name) || isPlainText(name) ? name : `${stemOf(name)}.md`)

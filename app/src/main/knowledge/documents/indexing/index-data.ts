@@ -1,4 +1,5 @@
 /** An index as the main thread searches it: nothing in it is an object for each chunk or file. */
+import { isDocx } from '../../../documents/file-kinds'
 import { chunksOf } from './chunking'
 import { type Postings, postingsOf } from './postings'
 import { isCutOff, sha1 } from './scanning'
@@ -50,4 +51,4 @@ export function indexOf(files: readonly StoredText[], indexedAt = Date.now()): K
 }
 
 const isWordless = ({ rel, size, text, isUnreadable }: StoredText): boolean =>
-  size > 0 && !text && !isUnreadable && /\.docx$/i.test(rel)
+  size > 0 && !text && !isUnreadable && isDocx(rel)

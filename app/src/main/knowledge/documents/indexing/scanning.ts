@@ -7,6 +7,7 @@ import { decodeText } from '../../../../system/encodings'
 import { isBesideOpenDocument } from '../../../../system/paths'
 import { readBeginning } from '../../../../system/util'
 import { WORD_READER_VERSION, type WordFileReader } from '../../../documents/document-text'
+import { isDocx } from '../../../documents/file-kinds'
 import { type CutText, cutText } from './chunking'
 
 const SUPPORTED_EXT = ['.txt', '.md', '.markdown', '.csv', '.json', '.html', '.htm', '.docx']
@@ -33,7 +34,7 @@ const extensionOf = (file: string) => extname(file).toLowerCase()
 
 const isDocument = (name: string): boolean => SUPPORTED_EXT.includes(extensionOf(name)) && !isBesideOpenDocument(name)
 
-export const readerOf = (file: string): number => (extensionOf(file) === '.docx' ? WORD_READER_VERSION : FIRST_READER)
+export const readerOf = (file: string): number => (isDocx(file) ? WORD_READER_VERSION : FIRST_READER)
 
 /** Relative paths, or nothing when the folder itself can't be listed. No link is followed, so none leads outside. */
 function collectFiles(root: string, unseen: string[] = []): string[] | undefined {
@@ -92,7 +93,7 @@ export const filesListed = (listed: string): string[] =>
   listed.split('\0').map(line => line.replace(/\|[^|]*\|[^|]*$/, ''))
 
 /** Of a plain text only the beginning is read. */
-export const isCutOff = ({ rel, size }: FileEntry): boolean => size > MAX_TEXT_BYTES && extensionOf(rel) !== '.docx'
+export const isCutOff = ({ rel, size }: FileEntry): boolean => size > MAX_TEXT_BYTES && !isDocx(rel)
 
 /**
  * Nothing for a file that can't be opened now. One that can be, but not understood, has no text; `isUnreadable` when a
@@ -103,7 +104,7 @@ export async function readText(
   wordFiles: WordFileReader,
 ): Promise<(CutText & { isUnreadable?: boolean }) | undefined> {
   if (!canOpen(file)) return undefined
-  if (extensionOf(file) !== '.docx') {
+  if (!isDocx(file)) {
     try {
       const bytes = readBeginning(file, MAX_TEXT_BYTES)
       return cutText(decodeText(bytes, bytes.length === MAX_TEXT_BYTES))

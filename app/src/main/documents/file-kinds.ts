@@ -1,8 +1,16 @@
-/** What can be told of a Word file without reading its text. */
+/** What a document is by its name, and what can be told of a Word file without reading its text. */
 import { open } from 'node:fs/promises'
-import { statOf } from '../../../system/lenient-files'
+import { statOf } from '../../system/lenient-files'
 
 export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
+
+/** Markdown, or what is read as such. */
+export const isPlainText = (path: string): boolean => /\.(?:md|markdown|txt)$/i.test(path)
+
+export const isCsv = (path: string): boolean => /\.csv$/i.test(path)
+
+/** Whether a text can change it. */
+export const isChangeable = (path: string): boolean => isDocx(path) || isPlainText(path) || isCsv(path)
 
 /**
  * Whether a .docx file really is one and not a text with that ending. No answer for other endings, and for files that

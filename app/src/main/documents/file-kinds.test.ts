@@ -2,8 +2,8 @@ import { execFileSync, spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { scratchDir } from '../../../../test/support/scratch'
-import { isRealDocx } from './word-files'
+import { scratchDir } from '../../../test/support/scratch'
+import { isRealDocx } from './file-kinds'
 
 // A pipe keeps its reader waiting until somebody writes, as a server does that hangs.
 test.skipIf(process.platform === 'win32')('a document that keeps its reader waiting holds up nobody else', async () => {
