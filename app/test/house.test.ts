@@ -1,6 +1,7 @@
 /**
- * Imports run one way only. The order of the main process stands at the top of ARCHITECTURE.md, those of the teams' and
- * the task runner's folders at the top of their `index.ts`, and all are read from there.
+ * The house is as it is described. Imports run one way only: the order of the main process stands at the top of
+ * ARCHITECTURE.md, those of the teams' and the task runner's folders at the top of their `index.ts`, and all are read from
+ * there.
  */
 import { globSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
@@ -26,6 +27,20 @@ const imports = globSync('**/*.ts', { cwd: SOURCE })
   )
 
 const named = (found: typeof imports) => found.map(({ from, to }) => `${from.join('/')} → ${to.join('/')}`)
+
+test('whatever file ARCHITECTURE.md, README.md or a comment names is there', () => {
+  const root = join(SOURCE, '../..')
+  const files = globSync(['app/src/**/*.{ts,css,py}', 'app/test/*.ts', 'scripts/**/*.mjs'], { cwd: root })
+  const isThere = (name: string) => files.some(file => `/${file.replaceAll(sep, '/')}`.endsWith(`/${name}`))
+  const gone = ['ARCHITECTURE.md', 'README.md', ...files].flatMap(file => {
+    const text = readFileSync(join(root, file), 'utf8')
+    const told = file.endsWith('.md') ? text : (text.match(/^\s*(?:\/\*|\*|\/\/).*$/gm) ?? []).join('\n')
+    const named = told.matchAll(/`(?!NAME)([\w./-]+\.(?:ts|css|py|mjs))`/g)
+    return Array.from(named, ([, name = '']) => name).flatMap(name => (isThere(name) ? [] : `${file}: ${name}`))
+  })
+  expect(files.length).toBeGreaterThan(500)
+  expect(gone).toEqual([])
+})
 
 test('a subject of the main process imports only those below it', () => {
   const floorOf = floors('../../ARCHITECTURE.md')
