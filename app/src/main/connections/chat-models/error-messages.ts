@@ -62,10 +62,14 @@ export function refusalWords(status: number, body: string): string {
   return words.slice(0, 300)
 }
 
+/** How providers refuse an account, beside those that are busy. Other refusals may quote what the user has written. */
+const ABOUT_ACCOUNT = [401, 402, 403]
+
 /** What helps against a limit of the provider's; empty for other refusals. */
 export function limitHint(status: number, body: string): string {
-  if (!isBusy({ status })) return ''
-  return isSpent(body) ? SPENT_HINT : BUSY_HINT
+  const busy = isBusy({ status })
+  if ((busy || ABOUT_ACCOUNT.includes(status)) && isSpent(body)) return SPENT_HINT
+  return busy ? BUSY_HINT : ''
 }
 
 function answered(status: number, body: string): string {
@@ -78,9 +82,6 @@ export function refusalMessage(status: number, body: string, hint = ''): string 
   const advice = hint || limitHint(status, body)
   return answered(status, body) + (advice && `\n（提示：${advice}）`)
 }
-
-/** Then nothing is wrong with the address. */
-const isUnderstood = (refusal: string): boolean => says(refusal, 'request understood') || says(refusal, 'account spent')
 
 /** The message for an answer that is an HTTP error. */
 export function httpErrorMessage({ status, body, baseURL, withTools = false, window = 0 }: Refusal): string {
@@ -97,8 +98,10 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
   if (hint) return withHint(hint)
   if (status >= 500) return model5xxHint(status, body)
   // Whoever asked explains that.
-  if (says(body, 'window full')) return message
-  if ([403, 404, 405].includes(status)) return isUnderstood(innerMessage(body)) ? message : withHint(ADDRESS_HINT)
+  if (says(body, 'window full') || limitHint(status, body)) return message
+  if ([403, 404, 405].includes(status)) {
+    return says(innerMessage(body), 'request understood') ? message : withHint(ADDRESS_HINT)
+  }
   if (status === 401) return withHint(KEY_HINT)
   if (status === 400 && withTools) return withHint(says(body, 'calls no functions') ? TOOL_CALL_HINT : GENERAL_400_HINT)
   return message

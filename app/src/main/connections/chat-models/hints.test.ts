@@ -50,6 +50,7 @@ test.each([
   ["This model's maximum context length is 8192 tokens.", '', true],
   ['the request exceeds the available context', '', true],
   ['输入文本长度超过限制', '', true],
+  ['Invalid parameter: input length 50000 exceeds the maximum of 32768', '', true],
 ])('a refusal is explained by its own words: %s', (refusal, hint, isFull) => {
   expect(refusalHint('https://api.openai.com/v1', refusal)).toEqual(hint ? expect.stringContaining(hint) : '')
   expect(says(refusal, 'window full')).toBe(isFull)
@@ -61,7 +62,10 @@ test.each([
   [404, '{"detail":"Not Found"}', '接口地址可能填错'],
   [403, '<html>Forbidden</html>', '接口地址可能填错'],
   [504, '<html><h1>504 Gateway Time-out</h1></html>', '网关等待模型回答超时'],
-])('only an address that may be wrong is blamed: %s %s', (status, body, hint) => {
+  [402, '{"error":{"message":"Insufficient Balance"}}', '账户的余额或额度已用完'],
+  [403, '{"error":{"message":"用户额度不足"}}', '账户的余额或额度已用完'],
+  [401, '{"error":{"message":"该令牌额度已用尽"}}', '账户的余额或额度已用完'],
+])('only what may be wrong is blamed: %s %s', (status, body, hint) => {
   const message = httpErrorMessage({ status, body, baseURL: 'https://api.example/v1' })
   expect(message).toEqual(hint ? expect.stringContaining(`（提示：${hint}`) : expect.not.stringContaining('提示'))
 })

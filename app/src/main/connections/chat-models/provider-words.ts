@@ -10,7 +10,7 @@ const GATEWAY_TIMED_OUT = /deadline exceeded|gateway time-?out|upstream (?:reque
 const WORDS = {
   'window full': [
     /context[_ -]?(?:length|window|size|limit)|prompt is too long|too many tokens|reduce the length/i,
-    /range of input length|model token limit|input token count[^\n]{0,30}exceeds|上下文|输入[\s\S]{0,4}长度/i,
+    /input length|model token limit|input token count[^\n]{0,30}exceeds|上下文|输入[\s\S]{0,4}长度/i,
     // Gateways speak of a "context" whose time is over, and schemas are checked "in context=(…)".
     /\bcontext\b(?!\s*(?:deadline|cancel|=))[^\n]{0,40}(?:too (?:long|large|big)|exceed|overflow|full)/i,
     /(?:too (?:long|large|big)|exceed)[^\n]{0,60}\bcontext\b(?!\s*(?:deadline|cancel|=))/i,
