@@ -25,6 +25,9 @@ test.each<[string, DescribedTool & { code?: string }, boolean]>([
   ['one for a database', { name: '入账', code: 'cur.execute("UPDATE `dbo`.`bills` SET paid = 1")' }, true],
   ['the script of a skill', { name: '周报', code: fixingLine('kit', 'mailer.py') }, true],
   ['a script that says so', { name: '发送周报', code: 'require("./own").run()' }, true],
+  ['one over curl, line by line', { name: '入账', code: "curl $url \\\n  -H 'A: b' \\\n  -d '{}'" }, true],
+  ['one whose description says so', { name: '周报', desc: '把周报发送给客户', code: 'require("./own").run()' }, true],
+  ['a script for a workbook', { name: 'workbook to text', code: '1 + 1' }, false],
   ['a script that calculates', { name: '工程量', code: '1 + 1' }, false],
   ['a script that only fetches', { name: '汇率', code: 'print("Delete old rates"); urlopen(url).read()' }, false],
 ])('%s is known to change something outside, or not to', (_what, { code, ...tool }, acts) => {

@@ -13,9 +13,12 @@ import { changesSomething } from '../../system/lost-answer'
 const READS =
   /^(?:\w+_)?(?:get|list|search|query|read|find|fetch|describe|lookup|check|count|show|view|browse|validate|preview)(?![a-z])(?!.*_(?:and|or)_)|^[^并]*(?:查询|搜索|检索|读取|获取|查看|列出|统计|计算)[^并]*$/i
 
-/** Names of the user's own scripts that reach other people, however their code does it. In doubt they calculate. */
+/**
+ * What the user's own scripts are called, or said to do, that reaches other people however their code does it. In doubt
+ * they calculate.
+ */
 const REACHES_PEOPLE =
-  /发送|发信|发布|提交|推送|通知|下单|支付|转账|预订|报名|审批|send|submit|publish|notify|pay(?!load)|book(?!s)/i
+  /发送|发信|发布|提交|推送|通知|下单|支付|转账|预订|报名|审批|send|submit|publish|notify|pay(?!load)|(?<![a-z])book(?!s)/i
 
 const METHOD = '(?:POST|PUT|PATCH|DELETE)'
 
@@ -26,7 +29,7 @@ const SENDING_CODE = new RegExp(
     // By a library, by naming the method, or by what is sent along.
     '\\.(?:post|patch)\\(|(?:requests|httpx|session|axios|client)\\.(?:put|delete)\\b',
     `(["'\`])${METHOD}\\1|(?:-X\\s*|-Method\\s+)${METHOD}`,
-    '(?:urlopen|Request)\\([^)]{0,400},\\s*data\\b|\\bcurl\\b.{0,400}\\W--?(?:d|data|form)\\b',
+    '(?:urlopen|Request)\\([^)]{0,400},\\s*data\\b|\\bcurl\\b(?:[\\\\^`]\\r?\\n|.){0,400}\\W--?(?:d|data|form|json)\\b',
     '\\b(?:INSERT INTO|DELETE FROM|UPDATE\\s+\\S+(?:\\s+\\w+)?\\s+SET)\\b',
   ].join('|'),
   'i',
@@ -38,7 +41,8 @@ export const scriptSends = (script: string): boolean => SENDING_CODE.test(textIn
 export const pluginToolActs = ({ name, isReadOnly }: { name: string; isReadOnly?: boolean }): boolean =>
   !(isReadOnly ?? READS.test(name.replace(/([a-z])([A-Z])/g, '$1_$2')))
 
-export type DescribedTool = Pick<ToolView, 'name'> & Partial<Pick<ToolView, 'runtime' | 'http' | 'mcp' | 'entryPath'>>
+export type DescribedTool = Pick<ToolView, 'name'> &
+  Partial<Pick<ToolView, 'desc' | 'runtime' | 'http' | 'mcp' | 'entryPath'>>
 
 export type FolderOfSkill = (name: string) => string | undefined
 
@@ -50,8 +54,8 @@ export function programOf({ entryPath = '' }: DescribedTool, folderOfSkill: Fold
 
 /** Of the user's own tools. */
 export function toolActs(tool: DescribedTool, folderOfSkill: FolderOfSkill): boolean {
-  const { name, runtime, http, mcp } = tool
+  const { name, desc = '', runtime, http, mcp } = tool
   if (runtime === 'http' && http) return changesSomething(http.method)
   if (runtime === 'mcp' && mcp) return pluginToolActs({ ...mcp, name: mcp.toolName })
-  return REACHES_PEOPLE.test(name) || scriptSends(programOf(tool, folderOfSkill))
+  return REACHES_PEOPLE.test(`${name}\n${desc}`) || scriptSends(programOf(tool, folderOfSkill))
 }
