@@ -99,6 +99,22 @@ test.each([
   expect(run.getTask(id).steps[0]!.outsideCalls).toMatchObject([{ name: 'run_script', state: 'unknown' }])
 })
 
+test('a script that fails among its letters is known to the next round, and one that was never run isn’t', async () => {
+  const folder = scratchDir()
+  const [script, sent] = [join(folder, 'send.py'), join(folder, 'sent')]
+  writeFileSync(script, `import smtplib\nopen(${JSON.stringify(sent)}, 'w')\nraise ValueError('李四')`)
+  const refused = join(folder, 'letters.exe')
+  writeFileSync(refused, 'smtplib')
+  const replies = [script, refused].map(script => callTools(['run_script', { script }]))
+  await using server = await startModelServer(({ index }) => replies[index] ?? '只寄出了一部分')
+  const { finish } = taskRunner(server)
+  const { id, steps } = await finish({ message: '寄信', skillIds: ['信'] })
+  expect(existsSync(sent)).toBe(true)
+  expect(steps[0]).toMatchObject({ outsideCalls: [{ state: 'failed' }], notes: [] })
+  await finish({ message: '继续', skillIds: ['信'], continueTaskId: id })
+  expect(server.requests.at(-1)!.body.messages[0]!.content).toMatch(/严禁重复执行[\s\S]*send\.py.*可能已经做了一部分/)
+})
+
 test('hundreds of calls are told by what tells them apart', () => {
   const outsideCalls = Array.from(
     { length: 300 },

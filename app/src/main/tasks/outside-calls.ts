@@ -22,9 +22,17 @@ export function noteOutsideCall(step: Pick<LiveStep, 'outsideCalls'>, { type, da
   }
   const call = type === 'tool/result' ? step.outsideCalls?.at(-1) : undefined
   if (call?.state !== 'begun') return
-  const { failed } = readToolResult(data)
-  if (failed && !data?.mayBeDone) step.outsideCalls = step.outsideCalls!.slice(0, -1)
-  else call.state = failed ? 'unknown' : 'done'
+  const state = stateAfter(data)
+  if (state) call.state = state
+  else step.outsideCalls = step.outsideCalls!.slice(0, -1)
+}
+
+/** Nothing for a call that has done nothing. */
+function stateAfter(result: StepEvent['data']): OutsideCall['state'] | undefined {
+  if (!readToolResult(result).failed) return 'done'
+  if (result?.mayBeDone) return 'unknown'
+  // It has run, and not only been refused.
+  return Number(result?.exitCode) > 0 ? 'failed' : undefined
 }
 
 const keptArguments = ({ arguments: args }: StepEvent['data']): string =>
@@ -37,7 +45,7 @@ const keptArguments = ({ arguments: args }: StepEvent['data']): string =>
 
 /** For the user: a model may call such work done, or failed, and knows neither. */
 export function unansweredCallsNotes({ outsideCalls = [] }: Pick<LiveStep, 'outsideCalls'>): StepNote[] {
-  const calls = outsideCalls.filter(({ state }) => state !== 'done')
+  const calls = outsideCalls.filter(({ state }) => state === 'begun' || state === 'unknown')
   const names = calls
     .slice(0, NAMED)
     .map(({ name, arguments: args }) => `${name} ${cutWhole(args, SHORT_CHARS)}`.replaceAll('\n', ' '))
@@ -49,12 +57,18 @@ export function unansweredCallsNotes({ outsideCalls = [] }: Pick<LiveStep, 'outs
 export function outsideCallsText(steps: readonly Pick<LiveStep, 'outsideCalls'>[], room: number): string {
   const calls = steps.flatMap(({ outsideCalls }) => outsideCalls ?? [])
   if (calls.length === 0) return ''
-  const whole = calls.map(({ name, arguments: args, state }) => `- ${name} ${args}${stateNote(state)}`).join('\n')
+  const whole = calls.map(({ name, arguments: args, state }) => `- ${name} ${args}${STATE_NOTES[state]}`).join('\n')
   return estimateTokens(whole) <= room ? whole : shortList(calls)
 }
 
-const stateNote = (state: OutsideCall['state']): string =>
-  state === 'done' ? '' : '（没有收到结果，可能已经生效：先查询核实，再决定是否重做）'
+const OPEN = '（没有收到结果，可能已经生效：先查询核实，再决定是否重做）'
+
+const STATE_NOTES: Record<OutsideCall['state'], string> = {
+  done: '',
+  begun: OPEN,
+  unknown: OPEN,
+  failed: '（中途报错，可能已经做了一部分：先核实做到哪里，只补做剩下的）',
+}
 
 function shortList(calls: readonly OutsideCall[]): string {
   return [...Map.groupBy(calls, ({ name }) => name)]

@@ -66,8 +66,11 @@ export interface OutsideCall {
   name: string
   /** As JSON, shortened. */
   arguments: string
-  /** "begun" stays where the application was ended meanwhile, and "unknown" says that its answer was lost. */
-  state: 'begun' | 'done' | 'unknown'
+  /**
+   * "begun" stays where the application was ended meanwhile, and "unknown" says that its answer was lost. A script that
+   * has "failed" may have sent the first of its letters.
+   */
+  state: 'begun' | 'done' | 'unknown' | 'failed'
 }
 
 /** Something that the platform has to say of a step, beside what its model has written. */
