@@ -4,7 +4,8 @@
  */
 import { decodeEntities, elementsOf, XmlReader } from '../office-file/xml'
 import { equationText } from '../word-file/equations'
-import { SIGNS } from '../word-file/symbols'
+import { isOn } from '../word-file/styles'
+import { SIGNS, signOf, tickOf } from '../word-file/symbols'
 import { differencesIn } from './wording'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */
@@ -45,26 +46,36 @@ interface Tag {
 
 export function segmentsOf(source: string): Segment[] {
   const segments: Segment[] = []
-  /** The codes of those that the text stands in. */
-  const fields: string[] = []
+  /** Those that the text stands in. A form's box is ticked or not. */
+  const fields: { code: string; isTicked?: boolean }[] = []
   for (const { name, attributes, isEnd, isEmpty, start, end } of tagsIn(source)) {
     const add = (text: string) => segments.push({ text, isText: false, start, end })
+    const field = fields.at(-1)
     if (name === FORMULA) add(formulaText(source.slice(start, end)))
     else if (isEnd) {
       if (name === 'w:p') add('\n')
     } else if (SIGNS[name]) add(SIGNS[name])
+    else if (name === 'w:sym') add(signOf(valueIn(attributes, 'char'), valueIn(attributes, 'font')))
     else if (name === 'w:fldChar') {
-      if (/begin/.test(attributes)) fields.push('')
-      else if (/end/.test(attributes)) fields.pop()
-    } else if (name === 'w:instrText') fields.push((fields.pop() ?? '') + source.slice(end, source.indexOf('<', end)))
+      const type = valueIn(attributes, 'fldCharType')
+      if (type === 'begin') fields.push({ code: '' })
+      const isTicked = type === 'end' ? fields.pop()?.isTicked : undefined
+      if (isTicked !== undefined) add(tickOf(isTicked))
+    } else if (field && name === 'w:instrText') field.code += source.slice(end, source.indexOf('<', end))
+    else if (field && name === 'w:checkBox') field.isTicked = false
+    else if (field?.isTicked !== undefined && /^w:(?:default|checked)$/.test(name))
+      field.isTicked = isOn(valueIn(attributes, 'val') ?? '1')
     else if (name === 'w:t' && !isEmpty) {
       const stop = source.indexOf('<', end)
       const text = decodeEntities(source.slice(end, stop))
-      segments.push({ text, isText: fields.every(code => TYPED.test(code)), start, end: stop })
+      segments.push({ text, isText: fields.every(({ code }) => TYPED.test(code)), start, end: stop })
     }
   }
   return segments
 }
+
+const valueIn = (attributes: string, name: string): string | undefined =>
+  new RegExp(`\\bw:${name}=["']([^"']*)`).exec(attributes)?.[1]
 
 /** Those of the line. A formula is one, with all that it holds. */
 function* tagsIn(source: string): Generator<Tag> {
@@ -113,10 +124,10 @@ function textsWith(segments: readonly Segment[], now: string): string[] | undefi
     const touched = segments.flatMap((segment, index) =>
       segment.isText && starts[index]! < end && starts[index]! + segment.text.length > start ? index : [],
     )
-    const into = touched[0] ?? (text.trim() && !says(gone) ? nearest(segments, starts, start) : undefined)
+    const into = touched[0] ?? (text.trim() && !gone.trim() ? nearest(segments, starts, start) : undefined)
     if (into === undefined) {
       // A formula or a sign, which the model writes in its own way, or leaves out.
-      if (says(text) && !saysAsMuch(gone, text)) return undefined
+      if ((says(text) && !(says(gone) && saysAsMuch(gone, text))) || isTickedOtherwise(gone, text)) return undefined
       continue
     }
     const write = (index: number, words: string) => {
@@ -138,6 +149,9 @@ function nearest(segments: readonly Segment[], starts: readonly number[], at: nu
   )
   return beside.sort((one, other) => segments[other]!.text.length - segments[one]!.text.length)[0]
 }
+
+const isTickedOtherwise = (gone: string, text: string): boolean =>
+  [gone, text].every(each => /[☐☑☒]/.test(each)) && gone.includes('☐') !== text.includes('☐')
 
 const saysAsMuch = (old: string, now: string): boolean => {
   const figures = (text: string) => (text.normalize('NFKC').match(/[\p{L}\p{N}]/gu) ?? []).sort().join('')

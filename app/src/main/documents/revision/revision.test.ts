@@ -225,6 +225,29 @@ test.each([
   expect(xml).not.toMatch(broken)
 })
 
+const BOX =
+  '<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default/></w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText> FORMCHECKBOX </w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>'
+const FORM = paragraph(
+  run('验收结论：'),
+  '<w:r><w:sym w:font="Wingdings" w:char="F0FE"/></w:r>',
+  run('合格 '),
+  BOX,
+  run('复验，期限10日'),
+)
+
+test.each([
+  ['验收结论：☑合格 ☒复验，期限15日', FORM.replace('10日', '15日'), []],
+  ['验收结论：☑合格 ☐复验，期限10日', FORM, ['验收结论：☑合格 ☐复验，期限10日']],
+])('boxes of a form stay as they are ticked: %s', async (text, wanted, unplaced) => {
+  const file = writeWordXml(join(scratchDir(), 'form.docx'), REPORT[1] + FORM, parts)
+  const change = changedWordFile({ file, version: { text }, wish: '改一下验收结论' })
+  const pieces: Uint8Array[] = []
+  let step = await change.next()
+  for (; !step.done; step = await change.next()) pieces.push(step.value)
+  expect(strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)).toContain(wanted)
+  expect(step.value.unplaced).toEqual(unplaced)
+})
+
 const MARKDOWN =
   '# 水泵报价\n\n下表为本季度报价，**含税**：\n\n| 型号 | 单价 |\n| --- | ---: |\n| QW-100 | 4200 |\n| QW-200 | 5300 |\n\n## 交货\n\n- 现货三日内发出。\n- 定制产品四十五日内发出。\n\n## 补充说明\n\n1号泵房每周检修一次。\n\n2号泵房每周检修一次。\n'
 const CSV = '型号,单价,备注\r\nQW-100,4200,"现货,含税"\r\nQW-200,5300,\r\nKM-310,8800,定制\r\n'

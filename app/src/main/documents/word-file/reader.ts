@@ -6,7 +6,7 @@ import { equationText } from './equations'
 import { Fields } from './fields'
 import type { Numbering } from './numbering'
 import { isOn, type Styles, settingOf, switchOf } from './styles'
-import { SIGNS, symbolOf, symbolText, tickOf } from './symbols'
+import { SIGNS, signOf, symbolText, tickOf } from './symbols'
 
 /** What the text refers to by an id. */
 export interface Resources {
@@ -195,7 +195,7 @@ export class BlockReader {
           add(symbolText(textOf(element).replace(/(?<!\s)\s*[\r\n]\s*/g, ' '), font))
           break
         case 'w:sym':
-          add(signOf(element))
+          add(signOf(attributeOf(element, 'char'), attributeOf(element, 'font')))
           break
         case 'w:fldChar':
           add(this._fields.pass(element))
@@ -314,11 +314,6 @@ const sizeOf = ({ paragraph }: Place): number => paragraph.runs.length + paragra
 
 const emptyCells = (count: string | undefined, less = 0): Block[][] =>
   Array.from({ length: Math.min(Math.max(Number(count) || 0, less) - less, MOST_COLUMNS) }, () => [])
-
-function signOf(element: XmlElement): string {
-  const code = Number.parseInt(attributeOf(element, 'char') ?? '', 16)
-  return symbolOf(code, attributeOf(element, 'font') ?? '') ?? (code > 0 ? String.fromCodePoint(code) : '')
-}
 
 /** Black and white mark nothing: headings and table heads have them. Nor does a colour such as "red" or "auto". */
 function handMarks(properties: XmlElement | undefined): string[] {

@@ -12,9 +12,15 @@ export function symbolText(text: string, font: string | undefined): string {
   return text.replace(/[\x21-\xff\uf021-\uf0ff]/g, sign => symbolOf(sign.charCodeAt(0), font) ?? sign)
 }
 
-export function symbolOf(code: number, font: string): string | undefined {
+function symbolOf(code: number, font: string): string | undefined {
   const sign = codePoint(font, code > PRIVATE ? code - PRIVATE : code)?.string
   return sign && (COMMON.get(sign) ?? sign)
+}
+
+/** Of an element that names a character by its code, and its font. */
+export function signOf(char = '', font = ''): string {
+  const code = Number.parseInt(char, 16)
+  return symbolOf(code, font) ?? (code > 0 ? String.fromCodePoint(code) : '')
 }
 
 /** The exact signs are so rare that neither models nor searches know them. */
