@@ -7,7 +7,7 @@ import { titled } from '../../common/titled'
 import { openMergeWizard } from './merge-wizard'
 import { button, emptyNote, entityHead, field, onPress, openForm, relationLine } from './parts'
 import { searchedList } from './searched-list'
-import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, UI, whileCurrent } from './state'
+import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, storeSays, UI, whileCurrent } from './state'
 
 const text = (line: string) => line && html`<div class="card-text" translate="no">${line}</div>`
 
@@ -94,7 +94,7 @@ export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
   async function showEntityDetail(id: string): Promise<void> {
     const answer = await whileCurrent(API.tvEntityDetail(UI.kbRef, id))
     if (!answer) return
-    if (!answer.ok) return setMarkup(list.detailPlace, emptyNote(answer.error.message))
+    if (!answer.ok) return setMarkup(list.detailPlace, emptyNote(storeSays(answer.error.message)))
     const { entity, out, in: incoming } = answer.value
     setMarkup(
       list.detailPlace,

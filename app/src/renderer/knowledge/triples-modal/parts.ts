@@ -29,7 +29,7 @@ export const arrow = (predicate: string) => html`<span class="tv-predicate" tran
 export const relationLine = ({ sName, p, oText }: { sName: string; p: string; oText: string }) =>
   html`<div class="card-text">${verbatim(sName)} ${arrow(p)} ${verbatim(oText)}</div>`
 
-export const emptyNote = (text: string) => html`<div class="empty">${text}</div>`
+export const emptyNote = (text: string | Markup) => html`<div class="empty">${text}</div>`
 
 export const heading = (title: string, explanation: string | Markup = '') =>
   html`<h3>${title} <small>${explanation}</small></h3>`

@@ -6,7 +6,7 @@ import { API } from '../../common/api'
 import { actsOn } from '../../common/groups'
 import { dictionary, isLitRelation } from './extraction-choices'
 import { arrow, button, emptyNote, field, heading, onPress, suggestions, valuesOf } from './parts'
-import { answerOf, complain, confirmDone, currentKb, type Frame, neededKb, UI, whileCurrent } from './state'
+import { answerOf, complain, confirmDone, currentKb, type Frame, neededKb, storeSays, UI, whileCurrent } from './state'
 
 export const reviewView = () => html`
   ${heading('④ 逐条复核', html`（待复核 <b class="tv-pending">0</b> 条；通过=保留，修改=改完保留，删除=从库里删掉）`)}
@@ -50,7 +50,7 @@ export function reviewList(section: HTMLElement, frame: Frame) {
     if (!kb) return show([], 0, '请先选择知识库')
     const answer = await whileCurrent(API.tvReviewList(kb.id, { status: 'pending' }))
     if (!answer) return
-    if (!answer.ok) return setMarkup(list, emptyNote(answer.error.message || '读取复核列表失败'))
+    if (!answer.ok) return setMarkup(list, emptyNote(storeSays(answer.error.message || '读取复核列表失败')))
     show(answer.value.items, answer.value.counts.pending, '暂无待复核数据。抽取完成后，新抽到的三元组会出现在这里。')
   }
 

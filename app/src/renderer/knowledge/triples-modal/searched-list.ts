@@ -5,7 +5,7 @@ import { html, type Markup, setMarkup } from '../../../drawing/html'
 import type { IpcResult } from '../../../shared/ipc-result'
 import { say } from '../../common/say'
 import { button, control, emptyNote, onEnter, onPress } from './parts'
-import { currentKb, whileCurrent } from './state'
+import { currentKb, storeSays, whileCurrent } from './state'
 
 interface Listing<Row> {
   placeholder: string
@@ -43,7 +43,7 @@ export function searchedList<Row extends { id: string }>(pane: HTMLElement, list
     if (!answer) return
     rows = answer.ok ? answer.value.rows : []
     if (answer.ok) listing.onRows?.(rows)
-    const instead = !answer.ok ? answer.error.message : query ? listing.noMatch : listing.noRows
+    const instead = !answer.ok ? storeSays(answer.error.message) : query ? listing.noMatch : listing.noRows
     setMarkup(list, rows.length > 0 ? html`${rows.map(listing.row)}` : emptyNote(instead))
   }
 

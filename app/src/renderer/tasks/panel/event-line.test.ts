@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import '../../i18n'
 import { eventLine, eventText } from './event-line'
 
 const time = new Date(2026, 0, 31, 14, 5, 9).getTime()

@@ -45,7 +45,8 @@ const LINES: Record<string, (data: Data) => EventLine | null> = {
   'session/title': ({ title }) => meta('🏷️ 标题：', title),
   'permission/preset': ({ preset }) => meta('🔐 权限：', preset),
   'sandbox/mode': ({ mode }) => meta('🛡️ 沙箱：', mode),
-  'ev/meta': ({ text }) => line('meta', 'ℹ️ ', textOrJson(text)),
+  // The platform's, but it may name a file or a rule.
+  'ev/meta': ({ text }) => meta('ℹ️ ', __i18n.translateSentence(textOrJson(text))),
 }
 
 const CHUNKS: Record<string, (chunk: Data) => EventLine> = {

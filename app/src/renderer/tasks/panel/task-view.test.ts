@@ -215,6 +215,7 @@ test('in English the panel is English, but for what belongs to the user', async 
     event('user/message', { content: [{ type: 'text', text: '写标书' }] }),
     event('request/header', { header: { config: { provider: '智谱', model: 'glm' } } }),
     event('permission/preset', { preset: '只读' }),
+    event('ev/meta', { text: '文件「保存.txt」过大，知识库只索引了它的开头 4 MB' }),
   ]
   const parent = { heading: '资质', path: [], text: '一级及以上' }
   const vector = { score: 1, scoreType: '向量相似度', vecScore: 0.8 }
@@ -235,7 +236,9 @@ test('in English the panel is English, but for what belongs to the user', async 
     }
   }
   await look('[data-do=continue]', '[data-do=manage]', '[data-id=a]', '[data-do=leave]', '[data-id=a]')
-  await look('[data-sub=process]', '[data-tab=tasks]', '[data-id=b]', '[data-sub=result]')
+  await look('[data-sub=process]')
+  expect(await page.innerText('#process-body')).toContain('File "保存.txt" is large: only')
+  await look('[data-tab=tasks]', '[data-id=b]', '[data-sub=result]')
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.click('#btn-copy-process')
   const copied = () => page.evaluate(() => navigator.clipboard.readText())

@@ -292,6 +292,19 @@ const ofTools: Forms = [
     '（代码里用到、但 AI 没在参数表里声明，已自动补上，请补说明）',
     "(Added because the code uses it, though the AI didn't declare it. Please describe it.)",
   ],
+  [
+    '真跑技能「{name}」自带的脚本 {name}（本机真实计算程序，不是模拟）。技能名和脚本路径已经固定好，调用时只需要给命令行参数（args）。不确定该传什么参数时，先传 args="--help" 跑一次看用法。',
+    'Runs the script {2} of the skill "{1}" on this computer. It takes nothing but arguments; args="--help" tells which.',
+  ],
+  [
+    '命令行参数，如 --data data\\parsed_data.json --out 报告.docx（不确定就先传 --help；数组也可）',
+    'Arguments, such as --data data\\parsed_data.json --out report.docx (--help tells which; a list will do too)',
+  ],
+  [
+    '工作目录，默认＝脚本所在目录（技能脚本一般要在这里找 data\\ 和输出文件）',
+    "The folder to work in, by itself the script's own (most look for their data there)",
+  ],
+  ['超时秒数，默认 600（最长 600）', 'Its time limit in seconds, by itself 600 (the most)'],
   ['模型直接给了代码（没按 JSON 格式返回）', 'The model gave only code, without an explanation'],
   ['已按这次的问题重写了出错的部分', 'The part that failed was rewritten'],
 ]

@@ -8,14 +8,14 @@ const aboutBases: Forms = [
   ['知识库「{name}」：{why}', 'Knowledge base "{1}": {2}'],
   ['文件「{name}」过大，知识库只索引了它的开头 4 MB', 'File "{1}" is large: only its first 4 MB are indexed'],
   ['{n} 个文件暂时无法读取，稍后会自动重试：{names}', "{1} files can't be read now and will be tried again: {2}"],
-  ['{n} 个文件过大，只索引了开头 4 MB：{names}', '{1} files are large; only their first 4 MB are indexed: {2}'],
+  ['{n} 个文件过大，只索引了开头 4 MB：{names}', 'Large files of which only the first 4 MB are indexed ({1}): {2}'],
   [
     '{n} 个文件内容过大或过于复杂，无法读取：{names}',
-    "{1} files are too large or too intricate and can't be read: {2}",
+    'Files that are too large or too intricate to be read ({1}): {2}',
   ],
   [
     '{n} 个 Word 文件没有可检索的文字（可能已损坏、已加密或只有图片）：{names}',
-    '{1} Word files have no text to search (damaged, locked by a password, or only pictures?): {2}',
+    'Word files without text to search ({1}; damaged, locked by a password, or only pictures?): {2}',
   ],
 
   ['已存在同名知识库「{name}」', 'There is already a base named "{1}"'],
@@ -55,6 +55,10 @@ const marks: Forms = [
 ]
 
 export const sentences: Forms = [
+  [
+    '命中本地直呼规则「{name}」：本步由软件直接执行本机脚本，未调用任何模型（0 token）。',
+    'The local command "{1}" fits: its script runs at once, without any model (0 tokens).',
+  ],
   ...aboutBases,
   ...skillDevelopment,
   ...marks,

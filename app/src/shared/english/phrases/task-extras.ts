@@ -103,11 +103,6 @@ export const taskExtras: Phrases = [
     'This task has no result to export: it has failed, or has written no text',
   ],
   ['最终成果正文为空，无法导出', 'Nothing of the result is left to export'],
-  ['命中本地直呼规则「', 'The local command "'],
-  [
-    '」：本步由软件直接执行本机脚本，未调用任何模型（0 token）。',
-    '" fits: its script runs at once, without any model (0 tokens).',
-  ],
   ['本地直呼执行失败（未调用模型）：', 'The local command failed (no model was asked): '],
   ['脚本执行失败（退出码 ', 'The script failed (exit code '],
   ['错误输出（末尾）：', 'End of its error output:'],

@@ -5,7 +5,7 @@ import { html, type Markup, setMarkup, verbatim } from '../../../../drawing/html
 import { API } from '../../../common/api'
 import { say } from '../../../common/say'
 import { button, colorOf, control, entityHead, onEnter, onPress, relationLine, typeName } from '../parts'
-import { answerOf, complain, confirmDone, currentKb, type Pane, UI, whileCurrent } from '../state'
+import { answerOf, complain, confirmDone, currentKb, type Pane, storeSays, UI, whileCurrent } from '../state'
 import { openPathDialog } from './path-dialog'
 import { draw, type GraphNode, type Picture, pictureOf } from './picture'
 import { bindCanvas } from './pointer'
@@ -81,7 +81,7 @@ export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: st
     tell('查询邻居…')
     const answer = await whileCurrent(API.tvNeighbors(UI.kbRef, node.id, { depth: 1 }))
     if (!answer) return
-    if (!answer.ok) return tell(answer.error.message)
+    if (!answer.ok) return tell(storeSays(answer.error.message))
     const out = answer.value.links.filter(({ s }) => s === node.id)
     const incoming = answer.value.links.filter(({ o }) => o === node.id)
     tell(html`

@@ -37,7 +37,7 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
       if (from === to) return complain('请选择两个不同实体')
       Object.assign(output, { hidden: false, textContent: '推理中…' })
       const answer = await API.tvPath(kb.id, from, to, { maxDepth: Number(control('hops', mask).value) })
-      if (!answer.ok) return setMarkup(output, html`${answer.error.message}`)
+      if (!answer.ok) return setMarkup(output, storeSays(answer.error.message))
       const { found, path, message } = answer.value
       setMarkup(
         output,
