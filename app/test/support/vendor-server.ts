@@ -78,6 +78,8 @@ const DIALECTS: Record<string, Dialect> = {
     created: task_id => ({ code: 0, data: { task_id } }),
     poll: /^\/kling\/v1\/videos\/(?:text2video\/(text.+)|image2video\/(image.+))/,
     told: (state, url, task_status_msg) => ({
+      code: 0,
+      message: 'SUCCEED',
       data: {
         task_status: word(state, 'processing succeed failed'),
         task_status_msg,

@@ -46,8 +46,12 @@ async function answerFor(config: VideoModelConfig, taskId: string): Promise<Vend
   return answer
 }
 
-const reasonIn = ({ json }: VendorAnswer, config: VideoModelConfig): string =>
-  withoutKey(saidIn(json, resolveTpl(config).errorPath), config.apiKey)
+function reasonIn({ json }: VendorAnswer, config: VideoModelConfig): string {
+  const { errorPath } = resolveTpl(config)
+  // Beside a code that says "good", a message is about the question: the task may have failed all the same.
+  const isGood = [0, 200].includes(Number(pick(json, 'code')))
+  return withoutKey(isGood ? textAt(json, errorPath) : saidIn(json, errorPath), config.apiKey)
+}
 
 function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string): VideoQueryResult {
   const { json } = answer
