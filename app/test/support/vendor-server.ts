@@ -148,6 +148,7 @@ const DIALECTS: Record<string, Dialect> = {
     created: id => ({ id }),
     poll: /^\/custom\/v1\/videos\/(.+)/,
     told: (state, video_url, message) => ({
+      msg: 'ok',
       status: word(state, 'in_progress Completed error expired'),
       video_url,
       error: message && { message },

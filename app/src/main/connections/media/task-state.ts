@@ -46,11 +46,12 @@ async function answerFor(config: VideoModelConfig, taskId: string): Promise<Vend
   return answer
 }
 
-function reasonIn({ json }: VendorAnswer, config: VideoModelConfig): string {
+function reasonIn({ json }: VendorAnswer, config: VideoModelConfig, hasSucceeded = false): string {
   const { errorPath } = resolveTpl(config)
-  // Beside a code that says "good", a message is about the question: the task may have failed all the same.
-  const isGood = [0, 200].includes(Number(pick(json, 'code')))
-  return withoutKey(isGood ? textAt(json, errorPath) : saidIn(json, errorPath), config.apiKey)
+  // Then a message is about the question: the task may have failed all the same, or brought nothing.
+  const isGood = hasSucceeded || [0, 200].includes(Number(pick(json, 'code')))
+  const said = isGood ? textAt(json, errorPath, 'error.message', 'error.code') : saidIn(json, errorPath)
+  return withoutKey(said, config.apiKey)
 }
 
 function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string): VideoQueryResult {
@@ -59,7 +60,7 @@ function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string)
   // Who says yes or no leaves the no out.
   const unsaid = Object.hasOwn(statusMap ?? {}, 'false') ? false : undefined
   const told = normalizeStatus(pick(json, statusPath) ?? unsaid, statusMap)
-  const said = reasonIn(answer, config)
+  const said = reasonIn(answer, config, told === 'succeeded')
   if (told === GONE) throw failure(`查询任务失败：${said || '服务商没有这个任务，或已不再保留'}`, TASK_GONE)
   const [videoUrl, imageUrl] = [textAt(json, videoUrlPath), textAt(json, imageUrlPath)]
   const hasResult = Boolean(videoUrl || imageUrl)
