@@ -96,6 +96,12 @@ export const toolMessages: Phrases = [
     '」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它',
     '" is empty, so more would be deleted than meant, and the call was not sent. Fill it in, or leave it out where nothing is to be narrowed down by it',
   ],
+  ['这个工具没有参数「', 'The tool has no parameter "'],
+  ['」，只有「', '", only "'],
+  [
+    '」。没有它的限定，删除的会比想要的多，所以这次调用没有发出',
+    '". Without it more would be deleted than meant, so the call was not sent',
+  ],
   ['」要填数字，收到的是「', '" takes a number, and got "'],
   ['」要填一个能读取的文件，请求没有发出：', '" takes a file that can be read; no request was sent: '],
   [
