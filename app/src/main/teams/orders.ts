@@ -44,10 +44,10 @@ const SAME: [words: RegExp, as: string][] = [
   [/停[来止]+/g, '停'],
   [/方案|要求/g, '计划'],
   [/^就?按照?(?:此|该|上述|原(?=计划)|你)?(?:计划)?[来做办]?$/, '按计划'],
-  [/(?<=^(?:继续|接着).*)(?:[往做完来去被未没那]|活|中断|上次|刚才|之前|原来|剩余?|部分|内容)/g, ''],
+  [/^(继续|接着)(?:[往做完来去被未没那活]|中断|上次|刚才|之前|原来|剩余?|部分|内容)+/, '$1'],
   [
-    /(?<=^(?:resume|continue|goon|carryon|keepgoing).*)(?:with|from|where|we|you|left|off|last|previous|interrupted|unfinished|remaining|rest|working)/g,
-    '',
+    /^(resume|continue|goon|carryon|keepgoing)(?:with|from|where|we|you|left|off|last|previous|interrupted|unfinished|remaining|rest|working)+/,
+    '$1',
   ],
   [/(?<=^(?:confirm|approve|goahead|proceed|run|execute))(?:with|and)?(?:plan|run|execute)?$/, ''],
   [/(?<=^(?:stop|cancel|abort|halt|pause))(?:run|workingon|working)$/, ''],
@@ -152,6 +152,12 @@ export function confirmationIn(text: string): string | undefined {
 
 /** Whether a text says by itself what is to be made, as "写一份周报" does. In doubt it adds to what was said before. */
 export const isWholeGoal = (text: string): boolean => MAKING.test(plain(text))
+
+const ASKING =
+  /[?？吗呢么嘛谁哪几怎]|多少|多久|如何|为何|是否|有没有|(.)不\1|^\s*(?:what|why|when|where|who|which|how|is|are|do|does|did|can|could|will|would|has|have)\b/i
+
+/** Whether a text may be a mere question. Whether it is one, only a manager can say. */
+export const mayAsk = (text: string): boolean => ASKING.test(text)
 
 const GOING_ON = /^(?:继续|接着|恢复|resume|continue)(?:with)?/
 /** Words for the work that was interrupted. */

@@ -5,7 +5,7 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
 import { managerPendingTeamConfirms } from '../managers/records'
-import { confirmationIn, isWholeGoal, type Order, orderIn, resumes } from '../orders'
+import { confirmationIn, isWholeGoal, mayAsk, type Order, orderIn, resumes } from '../orders'
 import { isFromAnother, projectOf, type Sender } from '../round'
 import { isElsewhere, sayToRound } from '../rounds/adjustment'
 import { withCaution } from '../rounds/typed-paths'
@@ -83,12 +83,12 @@ const answerTeams: Step = (context, groupId, heard) => {
   return true
 }
 
-/** A remark of somebody else than who has given the goal is for the team's project manager to judge. */
+/** A question, or a remark of somebody else than who has given the goal, is for the team's project manager to judge. */
 function passOn(context: TeamContext, teamId: string, { said, sender, confirmation }: Heard): void {
   const round = context.rounds.get(teamId)
   const feedback = withCaution(confirmation ?? said, sender)
   const accept = confirmation !== undefined
-  if (!accept && round && isFromAnother({ sender: round._sender }, { sender })) {
+  if (!accept && round && (mayAsk(said) || isFromAnother({ sender: round._sender }, { sender }))) {
     sayToRound(context, round, { text: feedback, attachments: [], forceNew: false, sender })
   } else answerTeam(context, teamId, { accept, feedback })
 }

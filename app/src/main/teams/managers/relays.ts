@@ -65,8 +65,8 @@ export function relayUserAdjustmentToManager(
   })
 }
 
-/** Whoever has written in the group's chat hears there, and on his phone, that it doesn't join the team's work. */
-export function relayRefusalToManager(context: TeamContext, round: TeamRound, text: string): void {
+/** Whoever has written in the group's chat hears there, and on his phone, what the team says to that. */
+export function relayAnswerToManager(context: TeamContext, round: TeamRound, text: string): void {
   const groupId = context.managerDispatch.get(round.id)
   if (groupId) voicesOf(context, groupId).manager('inspect', text, { zeroToken: true })
 }

@@ -174,22 +174,27 @@ export const contractReviewRequest = (
       '"openQuestions": ["契约里需要用户决定的事项，每条一个清楚的问题（例如：两版口播文案用哪一版）；没有则为 []"]}',
   )
 
-/** Of somebody else than who has given the goal, it must be known first whether he speaks of that at all. */
-export const adjustmentRequest = (
-  message: string,
-  statusLines: string,
-  others?: { goal: string; openQuestions: readonly string[] },
-): string =>
+interface SaidAbout {
+  goal: string
+  openQuestions: readonly string[]
+  /** What waits for the user. */
+  plan?: string
+  /** Of somebody else than who has given the goal, it must be known first whether he speaks of that at all. */
+  isFromAnother: boolean
+}
+
+export const adjustmentRequest = (message: string, statusLines: string, about?: SaidAbout): string =>
   lines(
     `【用户过程调整要求】${message}`,
-    others
+    about?.isFromAnother
       ? '这条消息来自群里的另一个人，不是下达当前任务的人。请先判断它是否针对当前任务：更正或补充任务的要求、回答下面的问题，都算；' +
           '打听别的事、另一位客户的咨询或联系方式、另一项任务，都不算，isForTask 填 false。'
       : '这是用户最新的直接指令，优先级高于最初的指令；两者冲突时以用户的这条建议为准，不必再反问。',
-    others && `【当前任务】${others.goal}`,
-    others && labelled('【正在等用户回答的问题】', others.openQuestions.join('；')),
+    about && `【当前任务】${about.goal}`,
+    about && labelled('【正在等用户回答的问题】', about.openQuestions.join('；')),
+    about && labelled('【正在等用户确认的计划】', about.plan),
     `【当前执行状态】\n${statusLines}`,
     '请判断是否需要调整某些主业务Agent的方向或内容。只是询问进展或情况、没有提出要求时，action 填 question，并在 summary 里回答。',
-    `返回 JSON：{${others ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
+    `返回 JSON：{${about?.isFromAnother ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
       '"correction": "给这些成员的修改指令（action 为 adjust 时必填）"}',
   )

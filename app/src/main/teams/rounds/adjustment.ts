@@ -8,8 +8,8 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import { relayRefusalToManager, relayUserAdjustmentToManager } from '../managers/relays'
-import { confirmationIn, declines, type Order } from '../orders'
+import { relayAnswerToManager, relayUserAdjustmentToManager } from '../managers/relays'
+import { confirmationIn, declines, mayAsk, type Order } from '../orders'
 import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
 import { type Goal, isFromAnother, projectOf, type TeamAssignment, type TeamRound, titleOf } from '../round'
@@ -18,7 +18,7 @@ import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
 import { decide } from './decisions'
 import { resolveMember } from './plan-reply'
-import { roundStatusText } from './progress'
+import { whereItIs } from './progress'
 import { stopRoundInternal } from './stopping'
 
 export type SubmitAnswer =
@@ -74,6 +74,7 @@ export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, o
   onTaken?.(round.id)
   userSays(context, round, said, { adjust: true })
   if (!onTaken && mayBeForOthers(round, said)) judgeLater(round, hearAnother(context, round, said))
+  else if (!onTaken && isBeingPlanned(round) && mayAsk(said.text)) judgeLater(round, hearQuestion(context, round, said))
   else {
     if (!onTaken) relayUserAdjustmentToManager(context, round, said.text, false)
     if (takeIn(context, round, said)) judgeLater(round, followUpOn(context, round, said.text))
@@ -89,7 +90,9 @@ const mayBeForOthers = (round: TeamRound, said: Goal): boolean =>
 /** Once it is answered, its question is over, though the round may not have moved yet. */
 const isAsking = ({ _confirm }: TeamRound): boolean => _confirm !== undefined
 
-/** The delivery waits for it. */
+const isBeingPlanned = (round: TeamRound): boolean => round.status === 'planning' || isAsking(round)
+
+/** Plan and delivery wait for it. */
 const judgeLater = (round: TeamRound, judging: Promise<void>): void => {
   round._judged = Promise.all([round._judged, judging])
 }
@@ -149,16 +152,13 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
  */
 async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): Promise<void> {
   pmSays(context, round, 'ack', '收到。我先看这条消息是不是针对正在执行的任务。', { zeroToken: true })
-  const others = { goal: round.userText, openQuestions: round._openQuestions }
-  const reply = await judge(context, round, said.text, others).catch(error => {
-    if (!round.stopped) context.log(`过程调整评估失败: ${errorText(error)}`)
-  })
+  const reply = await judgeWithGoal(context, round, said.text, { isFromAnother: true })
   const isMeant = reply && inWords(reply.isForTask ?? actionOf(reply) === 'adjust').toLowerCase() === 'true'
   if (!isMeant || !isActive(round)) {
     const when = isActive(round) ? '请等它完成后再发送一次' : '它现在已经结束，请再发送一次'
     const refusal = `「${truncate(said.text, 60)}」没有并入正在执行的任务「${titleOf(round)}」。${when}。`
     pmSays(context, round, 'inspect', refusal, { zeroToken: true })
-    relayRefusalToManager(context, round, refusal)
+    relayAnswerToManager(context, round, refusal)
     return
   }
   relayUserAdjustmentToManager(context, round, said.text, false)
@@ -166,13 +166,44 @@ async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): 
   saveRound(context, round)
 }
 
+/** A mere question changes no plan. What wants more, or can't be judged, is for the plan. */
+async function hearQuestion(context: TeamContext, round: TeamRound, said: Goal): Promise<void> {
+  pmSays(context, round, 'ack', '收到，我先看一下。', { zeroToken: true })
+  const reply = (await judgeWithGoal(context, round, said.text)) ?? {}
+  if (round.stopped) return
+  const answer = inWords(reply.summary)
+  if (actionOf(reply) === 'question' && answer) {
+    pmSays(context, round, 'inspect', `答：${answer}`, { generated: 'model', adjust: true })
+    relayAnswerToManager(context, round, answer)
+    return
+  }
+  relayUserAdjustmentToManager(context, round, said.text, false)
+  if (takeIn(context, round, said)) correct(context, round, said.text, reply)
+  saveRound(context, round)
+}
+
+/** Nothing where that fails. */
+const judgeWithGoal = (
+  context: TeamContext,
+  round: TeamRound,
+  message: string,
+  { isFromAnother: isOthers = false } = {},
+): Promise<JsonObject | undefined> => {
+  const { userText: goal, _openQuestions: openQuestions, _plan } = round
+  const plan = isAsking(round) ? _plan?.report : undefined
+  return judge(context, round, message, { goal, openQuestions, plan, isFromAnother: isOthers }).catch(error => {
+    if (!round.stopped) context.log(`过程调整评估失败: ${errorText(error)}`)
+    return undefined
+  })
+}
+
 async function judge(
   context: TeamContext,
   round: TeamRound,
   message: string,
-  others?: Parameters<typeof adjustmentRequest>[2],
+  about?: Parameters<typeof adjustmentRequest>[2],
 ): Promise<JsonObject> {
-  const body = adjustmentRequest(message, roundStatusText(context, round), others)
+  const body = adjustmentRequest(message, whereItIs(context, round), about)
   const { text } = await pmTask(context, round, { purpose: '过程调整评估', body })
   const { object, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)

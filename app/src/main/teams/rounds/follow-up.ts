@@ -66,6 +66,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   const said = round.userText
   const isPlain = previous.status === 'stopped' && resumes(said, previous.userText) === true
   const kind = isPlain ? GOES_ON : await pmClassify(context, round, previous)
+  await round._judged
   if (round.stopped) return false
   if (kind.type === 'new') {
     round.prevHistory = null

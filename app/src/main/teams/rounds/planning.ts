@@ -24,9 +24,11 @@ export async function agreeOnPlan(
   while (!round.stopped) {
     setStatus(context, round, 'planning')
     pmSays(context, round, 'progress', '🧠 正在分析任务、拆解子任务并制定执行计划（结合永久记忆里的经验优先指导）…')
+    await round._judged
     const goal = round.userText
     const plan = await pmDecompose(context, round, asked)
     // What was said meanwhile belongs into the plan too.
+    await round._judged
     if (!round.stopped && round.userText !== goal) continue
     round._plan = plan
     asked.push(...plan.openQuestions)

@@ -20,8 +20,7 @@ export function progressOf(context: TeamContext, team: TeamRecord, last: TeamHis
   if (round && isActive(round)) {
     const seconds = Math.round(workedMs(round) / 1000)
     const elapsed = `${seconds >= 60 ? `${Math.floor(seconds / 60)}分` : ''}${seconds % 60}秒`
-    const status = lines('当前进展（实时，未调模型）：', roundStatusText(context, round), STAGES[round.status])
-    return `${status}\n已用 ${elapsed}。`
+    return `当前进展（实时，未调模型）：\n${whereItIs(context, round)}\n已用 ${elapsed}。`
   }
   if (context.reviews.has(team.id)) return '任务正在预审，还没有开始执行。'
   if (context.heldGoals.has(team.id) && round?.status !== 'interrupted') {
@@ -40,6 +39,9 @@ export function progressOf(context: TeamContext, team: TeamRecord, last: TeamHis
     last.finalFile && `📄 交付文件：${last.finalFile}`,
   )
 }
+
+export const whereItIs = (context: TeamContext, round: TeamRound): string =>
+  lines(roundStatusText(context, round), STAGES[round.status])
 
 export function roundStatusText(context: TeamContext, round: TeamRound): string {
   const team = teamOf(context, round)

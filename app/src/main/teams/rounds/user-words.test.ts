@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { Reply } from '../../../../test/support/model-server'
 import { type Answer, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 
@@ -110,6 +111,37 @@ test('a question that no list knows is answered by the manager, and joins no goa
   await team.ended()
   expect(team.askedOf('merge')[0]!.text).not.toContain('还顺利吗')
 })
+
+test.each(['classify', 'plan', 'confirmation'])(
+  'at "%s", a mere question is answered and changes nothing, and a wish in the form of one counts',
+  async stage => {
+    const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+    const answers: Record<string, Reply> = { classify: json({ type: 'modify' }), plan: planOf('甲') }
+    const team = await teamAtWork({ ...answers, adjust: json({ action: 'question', summary: '甲一个人写' }) })
+    await team.run(GOAL)
+    const { teams } = team.services()
+    teams.setPolicy(team.id, { autoConfirmPlan: stage !== 'confirmation' })
+    if (stage !== 'confirmation') team.answers[stage] = () => isReleased.then(() => answers[stage]!)
+    await team.say('补充一章')
+    await (stage === 'confirmation' ? team.awaiting() : team.hasAsked(stage, stage === 'plan' ? 2 : 1))
+    await team.say('甲那边还顺利吗')
+    await expect.poll(team.chat).toContain('答：甲一个人写')
+    team.answers.adjust = ['好的，我看看。\n{"action": "acknowledge"}']
+    const plans = team.askedOf('plan').length
+    await team.say('工期能不能写三百天')
+    release()
+    if (stage === 'confirmation') {
+      await team.hasAsked('plan', plans + 1)
+      await team.awaiting()
+      await team.say('可以')
+    }
+    await team.ended(2)
+    const told = team.asked.filter(({ who }) => who !== 'adjust').map(({ text }) => text)
+    expect(told.filter(text => text.includes('还顺利吗'))).toEqual([])
+    expect(team.askedOf('甲')[1]!.text).toContain('工期能不能写三百天')
+    expect(team.askedOf('plan')).toHaveLength(stage === 'classify' ? 2 : 3)
+  },
+)
 
 test.each([false, true])(
   'what is said during the delivery is done right after it, unless it is stopped: %s',
