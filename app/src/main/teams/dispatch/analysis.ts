@@ -27,6 +27,8 @@ interface ManagerAnalysis {
   dispatches: unknown[]
   /** What somebody else has said to it was about something else. */
   isOtherMatter: boolean
+  /** To a mere question about the split that waits. */
+  answer: string
 }
 
 interface Remark {
@@ -79,16 +81,19 @@ async function askManager(
   return replyOf(context.deps.run.getTask(id))
 }
 
-function readAnalysis(text: string, { isFromAnother: isOthers }: Remark): ManagerAnalysis {
+function readAnalysis(text: string, { feedback, isFromAnother: isOthers }: Remark): ManagerAnalysis {
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
   const isOtherMatter = isOthers && inWords(reply?.isForGoal).toLowerCase() === 'false'
-  if (!reply?.dispatches && !isOtherMatter) throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
+  const answer = feedback && !reply?.dispatches ? inWords(reply?.answer) : ''
+  if (!reply?.dispatches && !isOtherMatter && !answer)
+    throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
     mode: reply?.mode === 'direct' ? 'direct' : 'decompose',
     plan: inWords(reply?.plan),
     dispatches: [reply?.dispatches ?? []].flat(),
     isOtherMatter,
+    answer,
   }
 }
 
@@ -113,6 +118,7 @@ async function analysisRequest(
     `【下属多Agent群项目经理（名册）】\n${roster.join('\n')}`,
     `【用户任务/总目标】${goal.text}`,
     feedback && `【用户对上一版拆解方案的意见（必须据此调整后重新给出）】\n${feedback}`,
+    feedback && '这条意见只是提问、没有要求改动方案时，只返回 {"answer": "给用户的回答"}，方案保持不变。',
     isOthers &&
       '这条意见来自群里的另一个人，不是下达总目标的人。先判断它是否针对总目标；打听别的事、另一位客户的咨询或联系方式、另一项任务都不算，这时只返回 {"isForGoal": false}。',
     `只输出一个 JSON 对象：{"mode":"direct 或 decompose","plan":"总体安排","dispatches":[{"teamId":"名册中 teamId= 后面的值","task":"交给该群项目经理的具体子目标"${hasWork ? ',"basis":"new|last|running"' : ''}}]}`,

@@ -8,6 +8,7 @@ import { startRobot } from '../../../../test/support/teams'
 import { MANAGER_CHAT } from '../../../shared/teams'
 import { managerRequests } from '../../requests/teams/managers'
 import { chatHistory } from '../chat-logs'
+import { submitManager } from './dispatch'
 
 async function group(answers: Record<string, Answer>, policy: object = {}) {
   const work = await teamAtWork({ plan: planOf('甲'), 甲: ['甲写的正文'], ...answers })
@@ -152,6 +153,26 @@ test('a stop while a goal is handed out reaches the teams that are still to get 
   await endsAs('failed')
   expect(teamIds.slice(0, 2).map(id => teams.get(id).round?.status)).toEqual(['stopped', undefined])
   expect(chat()).toContain('派发「二」失败：目标已停止')
+})
+
+test('a mere question about a split, or about a team’s plan, leaves both waiting as they are', async () => {
+  const { managerId, splitWaits, cards, chat, answers, askedOf, teams } = await group({
+    manager: splitOver('一二'),
+    adjust: json({ action: 'question', summary: '大约两小时' }),
+  })
+  const say = (text: string) => submitManager(teams.context, managerId, text, { name: 'zhangsan', via: 'wecom' })
+  say('总目标')
+  await splitWaits()
+  answers.manager = ['这只是个问题。\n{"answer": "二组更熟悉造价"}']
+  say('为什么二也要做？')
+  await expect.poll(chat).toContain('答：二组更熟悉造价')
+  await splitWaits()
+  say('确认执行')
+  await cards(2)
+  say('二能在周五前写好吗')
+  await expect.poll(chat).toContain('「二能在周五前写好吗」答：大约两小时')
+  await cards(2)
+  expect([askedOf('plan').length, askedOf('manager').length]).toEqual([2, 2])
 })
 
 test('sent back, a split is analysed again and dispatched unasked; a second failure ends the goal', async () => {

@@ -6,6 +6,7 @@ import type { TeamContext } from '../context'
 import type { ManagerDispatch, ManagerPendingPlan } from '../manager-state'
 import { voicesOf } from '../managers/chat'
 import { changeEntry, emitManagerState, requireManager } from '../managers/records'
+import { mayAsk } from '../orders'
 import { isFromAnother, type Sender } from '../round'
 import { previousRound } from '../rounds/follow-up'
 import { historyOf } from '../rounds/opening'
@@ -20,23 +21,25 @@ interface Wishes {
   feedback?: string
   /** Whether the user sees the next one too. */
   asksAgain?: boolean
-  /** What stays as it is if that was said by somebody else, and of something else. */
+  /** What stays as it is if that was a mere question, or said by somebody else of something else. */
   waiting?: ManagerPendingPlan
+  isFromAnother?: boolean
 }
 
 export async function split(context: TeamContext, groupId: string, goal: Goal, wishes: Wishes = {}) {
-  const { feedback = '', asksAgain = feedback === '', waiting } = wishes
+  const { feedback = '', asksAgain = feedback === '', waiting, isFromAnother: isOthers = false } = wishes
   // As they are now: one that is deleted during the analysis fails its dispatch, and isn't passed over in silence.
   const { teams } = context
   const { manager } = voicesOf(context, groupId)
   try {
-    const remark = { feedback, isFromAnother: waiting !== undefined }
+    const remark = { feedback, isFromAnother: isOthers }
     const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, remark)
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })
       return { status: 'stopped' as const }
     }
-    if (waiting && analysis.isOtherMatter) return keepWaiting(context, groupId, waiting, feedback)
+    if (waiting && analysis.isOtherMatter) return keepWaiting(context, groupId, waiting, refusalOf(waiting, feedback))
+    if (waiting && analysis.answer) return keepWaiting(context, groupId, waiting, `答：${analysis.answer}`)
     const { mode, plan, dispatches: items } = analysis
     manager('plan', `【目标拆解】${plan || '（无）'}`, { generated: 'model' })
     const made = { ...goal, plan, ...normalizeManagerDispatches(teams, requireManager(context, groupId), items) }
@@ -44,7 +47,7 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
     return isToConfirm ? propose(context, groupId, made) : await handOutAtOnce(context, groupId, made)
   } catch (error) {
     context.log(`管理者处理异常: ${errorText(error)}`)
-    if (waiting) return keepWaiting(context, groupId, waiting, feedback)
+    if (waiting && isOthers) return keepWaiting(context, groupId, waiting, refusalOf(waiting, feedback))
     manager('error', `管理者处理失败：${errorText(error)}`)
     changeEntry(context, groupId, goal.historyId, { status: 'failed' })
     throw error
@@ -75,12 +78,14 @@ const notesOn = (context: TeamContext, made: ManagerPendingPlan): string[] => [
 ]
 
 /** What somebody else has said has nothing to do with it, or nobody could tell. */
-function keepWaiting(context: TeamContext, groupId: string, waiting: ManagerPendingPlan, said: string) {
-  const { text, plan, dispatches } = waiting
+const refusalOf = ({ text }: ManagerPendingPlan, said: string): string =>
+  `「${truncate(said, 60)}」没有并入正在等确认的目标「${truncate(text, 60)}」。请等它完成后再发送一次。`
+
+function keepWaiting(context: TeamContext, groupId: string, waiting: ManagerPendingPlan, answer: string) {
+  const { plan, dispatches } = waiting
   context.managerPending.set(groupId, waiting)
   emitManagerState(context, groupId)
-  const refusal = `「${truncate(said, 60)}」没有并入正在等确认的目标「${truncate(text, 60)}」。请等它完成后再发送一次。`
-  voicesOf(context, groupId).manager('inspect', refusal, { zeroToken: true })
+  voicesOf(context, groupId).manager('inspect', answer)
   return { status: 'awaiting_confirm' as const, plan, dispatches }
 }
 
@@ -126,8 +131,13 @@ export function sendSplitBack(
   { asksAgain = false, sender }: { asksAgain?: boolean; sender?: Sender } = {},
 ) {
   const pending = takePending(context, groupId)
-  const waiting = isFromAnother(pending, { sender }) ? pending : undefined
-  const receipt = waiting ? '收到。我先看这条消息是不是针对这个目标。' : '收到修改意见，我重新拆解后派发。'
+  const isOthers = isFromAnother(pending, { sender })
+  const receipt = isOthers
+    ? '收到。我先看这条消息是不是针对这个目标。'
+    : mayAsk(feedback)
+      ? '收到，我先看一下。'
+      : '收到修改意见，我重新拆解后派发。'
   voicesOf(context, groupId).manager('ack', receipt, { zeroToken: true })
-  return split(context, groupId, { ...pending, sender: pending.sender ?? sender }, { feedback, asksAgain, waiting })
+  const goal = { ...pending, sender: pending.sender ?? sender }
+  return split(context, groupId, goal, { feedback, asksAgain, waiting: pending, isFromAnother: isOthers })
 }

@@ -174,7 +174,7 @@ async function hearQuestion(context: TeamContext, round: TeamRound, said: Goal):
   const answer = inWords(reply.summary)
   if (actionOf(reply) === 'question' && answer) {
     pmSays(context, round, 'inspect', `答：${answer}`, { generated: 'model', adjust: true })
-    relayAnswerToManager(context, round, answer)
+    relayAnswerToManager(context, round, `「${truncate(said.text, 60)}」答：${answer}`)
     return
   }
   relayUserAdjustmentToManager(context, round, said.text, false)
