@@ -28,6 +28,11 @@ const FS_BINDING = new RegExp(
   `\\b(?:import|const|let|var)\\b([^=;'"()]{1,400})(?:from\\s*${FS_NAME}|=\\s*\\(?\\s*(?:await\\s+)?(?:${FS_LOADED}|fs\\b(?:\\s*\\.\\s*promises)?(?!\\s*[.\\w])))`,
   'g',
 )
+/** A command line that begins with such a command, or a program of that name. */
+const NODE_COMMAND_RE = new RegExp(
+  `\\b(?:exec|spawn)(?:File)?(?:Sync)?\\s*\\(\\s*["'\`]\\s*(?:cmd(?:\\.exe)?\\s+/c\\s+)?(${DELETING}|${MOVING})(?![\\w.-])([^\\r\\n)]{0,200})`,
+  'gi',
+)
 const SHELL_DELETE_RE = new RegExp(
   `(?<![\\w.$-])(${DELETING}|${MOVING}|${SHORT_DELETING}|${SHORT_MOVING})(?![\\w.-])(?:\\s+([^\\r\\n;|]{0,200}))?`,
   'gi',
@@ -66,7 +71,9 @@ const BARE_ELSEWHERE = /(?:^|\s)(\/[^\s;|)'"]{1,260}|\$env:[^\s;|)'"]{1,120})/i
 export function scanDeletions(text: string, extension: string, path: PlatformPath = nodePath): DeletionFinding[] {
   if (extension === '.py') return [...pythonCalls(text, PY_DELETE_RE), ...pythonCalls(text, PY_MOVE_RE)]
   if (extension === '.js' || extension === '.mjs') {
-    return [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => named('fs.delete', args, path))
+    const calls = [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => named('fs.delete', args, path))
+    const commands = text.includes('child_process') ? [...text.matchAll(NODE_COMMAND_RE)] : []
+    return [...calls, ...commands.map(([, op = '', args = '']) => named(op, args, path))]
   }
   const code = withoutMessages(text, extension).replace(CONTINUED_LINE, ' ')
   const quotes = extension === '.ps1' ? `"'` : '"'

@@ -50,6 +50,12 @@ test.each([
   ['a.js', "fsp.unlink('C:/a')", '· fs.delete → C:/a'],
   ['a.js', "const { rename: move } = fs.promises; move('C:/a', 'D:/out')", '· fs.delete → C:/a'],
   ['a.js', "require('fs/promises').rm('C:/a')", '· fs.delete → C:/a'],
+  ['a.js', `require('child_process').execSync('del /q "C:/a"')`, '· del → C:/a'],
+  [
+    'a.js',
+    "import { exec } from 'child_process'\nexec('cmd /c rd /s ' + folder)",
+    "· rd → /s ' + folder（目标路径是变量",
+  ],
   ['a.mjs', "import { rm } from 'fs/promises'; rm('D:/out/a'); confirm('C:/a'); sheet.rename('甲乙')", 'allow'],
   ['a.ps1', 'Get-ChildItem', 'allow'],
   ['a.ps1', 'Remove-Item -Recurse "D:\\Out\\tmp 1"', 'allow'],
