@@ -94,7 +94,8 @@ export function paragraphFrom(source: string, text: string): string {
   const [longest] = segmentsOf(source)
     .filter(({ isText }) => isText)
     .sort((one, other) => other.text.length - one.text.length)
-  const run = longest ? source.slice(source.slice(0, longest.start).search(/<w:r[ >](?!.*<w:r[ >])/s)) : ''
+  const runAt = Math.max(...['<w:r ', '<w:r>'].map(begin => source.lastIndexOf(begin, longest?.start)))
+  const run = longest ? source.slice(runAt) : ''
   const look = childIn(run, 'w:rPr').replace(OF_ITS_PARAGRAPH, '')
   const written = emphasisRuns(text).map(({ text: words, bold }) => {
     const isBold = bold && !/<w:b\/>/.test(look)
