@@ -204,15 +204,19 @@ test('a long table grows at its end alone, and its columns stay in line', async 
     const text = `${table}末 | 尾 | 0\n\n完 | 了`
     growing.showWriting(box, text)
     const shown = [...box.querySelectorAll('.set-row')]
+    // Blocks far from the view have no real height.
+    for (const block of box.querySelectorAll<HTMLElement>('.set-block')) block.style.contentVisibility = 'visible'
+    const places = shown.slice(1).map(row => row.getBoundingClientRect())
     return {
       isWhole: box.textContent === text,
       rows: shown.length,
+      gaps: places.filter(({ top }, row) => row > 0 && Math.abs(top - places[row - 1]!.bottom) > 0.5).length,
       standing: early.filter(row => row.isConnected).length,
       places: new Set(shown.map(row => Math.round(row.children[1]!.getBoundingClientRect().left))).size,
       heads: shown.filter(row => getComputedStyle(row).fontWeight === '600').length,
     }
   })
-  expect(seen).toEqual({ isWhole: true, rows: 1002, standing: 700, places: 1, heads: 1 })
+  expect(seen).toEqual({ isWhole: true, rows: 1002, gaps: 0, standing: 700, places: 1, heads: 1 })
 })
 
 test('lines that begin with many blanks stay in view, and are copied as they are', async () => {

@@ -36,6 +36,7 @@ test.each([
   ['1 个 AI 节点', '1 AI node'],
   ['第 2 个节点没选工具', 'Node 2 has no tool'],
   ['1 tools, #2 step', '1 tools, #2 step'],
+  ['任务失败 ❌', 'Task failed ❌'],
   [
     '「手动模式」绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
     '"Manual" lacks skills that are gone. The task runs without them',
@@ -136,13 +137,13 @@ const RULE = {
   addedAt: '',
 }
 
-test('text areas, editable regions and the values of options keep their Chinese', async () => {
+test('text areas, editable regions, paths in a message and the values of options keep their Chinese', async () => {
   const { page } = await openPage({ lang: 'en' })
   await expect.poll(() => page.innerText('#btn-send')).toBe('Send')
   const shown = await page.evaluate(async () => {
     const box = document.createElement('div')
     box.innerHTML =
-      '<textarea>取消</textarea><p contenteditable>取消</p><select><option>取消</option></select><p translate="no">取消</p><p>取消</p>'
+      '<textarea>取消</textarea><p contenteditable>取消</p><select><option>取消</option></select><p translate="no">取消</p><p>取消</p><p>读取失败：「/资料/保存/a.md」</p>'
     document.body.append(box)
     await new Promise(resolve => setTimeout(resolve))
     const select = box.querySelector('select')!
@@ -150,5 +151,5 @@ test('text areas, editable regions and the values of options keep their Chinese'
       .map(element => element.textContent)
       .concat(select.value, select.textContent)
   })
-  expect(shown).toEqual(['取消', '取消', '取消', 'Cancel', '取消', 'Cancel'])
+  expect(shown).toEqual(['取消', '取消', '取消', 'Cancel', 'Could not be read: "/资料/保存/a.md"', '取消', 'Cancel'])
 })

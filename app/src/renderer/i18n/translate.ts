@@ -10,6 +10,9 @@ import { KEYS } from './keys'
 
 let observer: MutationObserver | undefined
 
+/** What stands in a text since it was translated. Once more, and the names in it would no longer be known as such. */
+const shown = new WeakMap<Text, string>()
+
 export function t(key: string): string {
   const texts = KEYS[key]
   return texts ? texts[getLang() === 'en' ? 1 : 0] || texts[0] : key
@@ -58,18 +61,19 @@ export function translateDom(root: Node = document.body): void {
 
 function translateNode(node: Text): void {
   const parent = node.parentElement
-  if (!CHINESE.test(node.data) || !parent || belongsToUser(parent)) return
+  if (!CHINESE.test(node.data) || shown.get(node) === node.data || !parent || belongsToUser(parent)) return
   const translated = translateText(node.data)
   if (translated === node.data) return
   // An option without a value of its own answers its text, which would then be the translated one.
   if (parent instanceof HTMLOptionElement) parent.setAttribute('value', parent.value)
   node.data = translated
+  shown.set(node, translated)
 }
 
 const belongsToUser = (element: HTMLElement): boolean =>
   !element.translate || element.isContentEditable || element instanceof HTMLTextAreaElement
 
-/** Follows whatever enters the page from now on. Its own changes come back once and find nothing more to replace. */
+/** Follows whatever enters the page from now on. */
 export function startAutoTranslate(): void {
   if (observer || typeof MutationObserver === 'undefined') return
   observer = new MutationObserver(changes => {

@@ -119,7 +119,7 @@ export function onAskEvent(event: AskEvent): void {
     if (done) toast(html`问进展已有回答（任务：${verbatim(shortened(requestOf(taskId), 20))}）`, 'info', 6000)
     return
   }
-  if (done && !aborted) speak(verbatim(record.error || record.a))
+  if (done && !aborted) speak(record.error || verbatim(record.a))
   if (started || done) renderAskPanel()
   else scheduleAskFlush()
 }

@@ -132,7 +132,7 @@ export const chat: Phrases = [
   ['（无输出）', '(no output)'],
   ['任务完成 ✅', 'Task done ✅'],
   ['任务已停止 ⏹', 'Task stopped ⏹'],
-  ['任务失败 ❌ ', 'Task failed ❌ '],
+  ['任务失败 ❌', 'Task failed ❌'],
   ['｜任务：', ' | Task: '],
   [
     '（当前界面正在查看其它任务，可点右上「并行任务」徽标或任务列表切回查看）',

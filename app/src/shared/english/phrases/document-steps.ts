@@ -20,6 +20,10 @@ export const documentSteps: Phrases = [
   ['【第一步主载体生成失败（重要）】本步没有检测到内容草稿文件（', 'The first step has written no draft ('],
   [' 等），也没有生成真正的 Word 主载体。', ') and no Word file.'],
   [
+    '本步写出的其它文本文件和回答里，也没有足够长的正文。',
+    'Neither its other text files nor its answer hold a text that is long enough.',
+  ],
+  [
     '处理办法：点「🔄 续接修改」，在任务描述中注明：请用 save_file 把完整正文以 Markdown 格式写入草稿文件（插图位置单独一行写：在此插入图片：<说明>），docx 由软件自动生成——不要运行任何 python 脚本。',
     'Continue the task, and tell it to write the whole text into the draft as Markdown with save_file, without any script.',
   ],

@@ -499,6 +499,7 @@ export const failures: Phrases = [
   ],
   ['这个参数无法安全地传给批处理脚本：', 'This argument cannot be passed safely to a batch file: '],
   ['读取过程意外结束', 'The reading ended unexpectedly'],
+  ['读取时间过长，已停止', 'The reading took too long and was stopped'],
 
   // Documents
   ['文件内容解压后过大，无法读取，请拆分后再试', 'the file unpacks to too much to be read; split it'],

@@ -199,6 +199,7 @@ export const skills: Phrases = [
   ['未选择技能文件', 'No skill was chosen'],
   ['压缩包不存在：', 'The archive does not exist: '],
   ['压缩包解压失败：', 'The archive could not be unpacked: '],
+  ['压缩包解压后过大，与其自身大小不符', 'it unpacks to far more than its own size explains'],
   ['压缩包内未找到 SKILL.md', 'it holds no SKILL.md'],
   [
     '（请先把压缩包手动解压成文件夹，再选择里面的 SKILL.md 或整个技能文件夹上传）',
