@@ -47,6 +47,11 @@ test('a step runs as a session in its output folder, even when its turn ends bef
 
 test.each([
   [{ kind: 'error', error: { message: '密钥无效' } }, 'failed', 'Agent 执行失败：密钥无效'],
+  [
+    { kind: 'error', error: { message: 'Insufficient Balance' } },
+    'failed',
+    expect.stringMatching(/：Insufficient Balance\n（提示：账户的余额或额度已用完/),
+  ],
   [{ kind: 'error', error: { code: 7 } }, 'failed', 'Agent 执行失败：{"code":7}'],
   [{ kind: 'error' }, 'failed', 'Agent 执行失败：后台没有给出原因'],
   [{ kind: 'interrupted' }, 'stopped', '任务已被停止'],

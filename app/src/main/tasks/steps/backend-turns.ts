@@ -15,6 +15,7 @@ import {
 import { ownPause } from '../../connections/chat-models/busy'
 import { limitHint } from '../../connections/chat-models/error-messages'
 import { kindSaid, ModelFailure } from '../../connections/chat-models/failure'
+import { says } from '../../connections/chat-models/provider-words'
 import { busyNotice, lostNotice, nextPause } from '../../connections/chat-models/waiting'
 import { CancelledError } from '../../model-loop/cancelled'
 import { BUSY_PATIENCE_MS } from '../../model-loop/limits'
@@ -219,7 +220,10 @@ function failureOf({ kind, error }: TurnEndReason): Error | undefined {
       const said = kindSaid(message) ?? 'refused'
       const advice = said === 'busy' ? limitHint(429, message) : ''
       const reason = advice || message || (error ? JSON.stringify(error) : '后台没有给出原因')
-      return new ModelFailure(`Agent 执行失败：${reason}`, said)
+      // Others have quotas too, so its own words stay.
+      const isSpent = said === 'refused' && says(message, 'account spent')
+      const hint = isSpent ? `\n（提示：${limitHint(429, message)}）` : ''
+      return new ModelFailure(`Agent 执行失败：${reason}${hint}`, said)
     }
     case 'cancelled':
     case 'interrupted':
