@@ -18,10 +18,11 @@ const LONGEST_OPENING = 200
 export const isOpening = (line: string): boolean =>
   line.length <= LONGEST_OPENING && (OPENING.test(line) || ENGLISH_OPENING.test(line))
 
+const CHANGED = `(?:${REVISED}|改动|变更|替换|新增|增加|补充|删除|优化)`
 /** A clause that changes another contract has a number of its own. */
 const OF_A_CHANGE = new RegExp(
-  `^(?![一二三四五六七八九十\\d]+\\s*[、.．]).{0,30}(?:${REVISED}|改动|变更|替换|新增|增加|补充|删除|优化)(?:后|为|如下|的|部分|内容|条款|段落|说明|要点|之处|点).{0,20}[：:]$|` +
-    `^已.{0,30}(?:${REVISED}).{0,20}[：:]$|` +
+  `^(?![一二三四五六七八九十\\d]+\\s*[、.．]).{0,30}${CHANGED}(?:后|为|如下|的|部分|内容|条款|段落|说明|要点|之处|点).{0,20}[：:]$|` +
+    `^已.{0,30}${CHANGED}.{0,20}[：:]$|` +
     '^(?:(?:summary of |list of )?changes|revised|updated|modified|new)\\b[^.]{0,40}:$',
   'i',
 )

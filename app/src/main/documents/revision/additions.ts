@@ -48,6 +48,8 @@ export function placeAlone(both: Compared, wish: Wish, plan: Plan): void {
   const { number } = both.new[lines[0]!]!
   const before = number ? both.old.findLastIndex(line => isNext(line.number, number)) : likeFor(both, lines[0]!)
   const sizeOf = (spoken: readonly Spoken[]) => spoken.reduce((sum, { size }) => sum + size, 0)
+  // A clause that goes on counting is one of the text's own.
+  if (before >= 0 && number) plan.known = 1
   if (before >= 0) add(plan.added, (both.sections.find(({ head }) => head === before)?.end ?? before + 1) - 1, lines)
   else if (wish.isMore) add(plan.added, placeNamed(both, wish), lines)
   else if (sizeOf(lines.map(at => both.new[at]!)) >= sizeOf(both.old)) replaceAll(both, plan, lines)

@@ -12,7 +12,7 @@ import { isReport } from '../reports'
 import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
 import type { Line } from './lines'
-import { passagesIn, planOfPassages } from './passages'
+import { hasAskedPassages, passagesIn, planOfPassages } from './passages'
 import { planOf } from './plan'
 import { withoutRemarks } from './remarks-on-changes'
 import { linesIn, textBody } from './text-body'
@@ -20,12 +20,19 @@ import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
 export { hasAskedPassages, PASSAGES_ASKED } from './passages'
-export { type Wanted, wantsApart, wantsChange } from './wish'
+export { type Wanted, wantsAddition, wantsApart, wantsChange } from './wish'
 
 /** `wish` is what the user wants changed. */
-export function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {
+function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {
   const lines = linesOf(body)
   return withChanges(body, version, planOf(lines, version, new Wish(wish, lines)))
+}
+
+/** The same of a file that was written for the document. It may hold what models say around a text, or pairs of passages. */
+export function bodyWithFile(body: Body, version: readonly NewLine[], wish: Wanted): Changed {
+  const text = textOf(version)
+  if (hasAskedPassages(text)) return bodyWithAnswer(body, text, wish)
+  return changedBody(body, withoutRemarks(version, linesOf(body), wordsOf(wish)), wish)
 }
 
 /** The same of what a model has written: pairs of passages, the text or a part of it. */

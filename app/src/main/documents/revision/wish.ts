@@ -42,6 +42,9 @@ const ordersChange = (clause: string): boolean =>
   !ASKS.test(clause) &&
   (!IS_QUESTION.test(clause) || IS_POLITE.test(clause))
 
+/** New text is to come into what there is, which a version may lack altogether. */
+export const wantsAddition = (wish: string): boolean => wantsChange(wish) && new Wish(wish, []).isOnlyMore
+
 /** As many characters in a row are no coincidence. Letters say less. */
 const QUOTED = 6
 

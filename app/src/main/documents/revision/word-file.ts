@@ -3,7 +3,7 @@ import { OfficePackage } from '../office-file/package'
 import { WordDocument } from '../word-file/document'
 import { bring, changeBody, type WordFile } from '../word-joining'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
-import { bodyWithAnswer, changedBody } from '.'
+import { bodyWithAnswer, bodyWithFile } from '.'
 import { type Changed, wholeLines } from './body'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
@@ -36,7 +36,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     const source = await SourceFile.in(other)
     const readOther = await WordDocument.readerOf(other)
     await bring(changed, source, (own, brought) =>
-      take(changedBody(wordBody(own, read), wholeLines(wordBody(brought, readOther)), wish)),
+      take(bodyWithFile(wordBody(own, read), wholeLines(wordBody(brought, readOther)), wish)),
     )
     yield* changed.content()
   }

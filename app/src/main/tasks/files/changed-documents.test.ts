@@ -85,6 +85,25 @@ test.each([
   expect(finalText.includes('本步没有改动文件')).toBe(what === 'a bare claim')
 })
 
+const CLAUSE = '第四条 双方保守商业秘密。'
+
+test.each<[string, string, string, string[]]>([
+  ['a numbered clause', '加一条保密条款', CLAUSE, [...LINES.slice(0, 4), CLAUSE, LINES[4]!]],
+  ['a paragraph', '末尾再加一段保密的', CLAUSE.slice(4), [...LINES.slice(0, 4), CLAUSE.slice(4), LINES[4]!]],
+  ['pairs', '交货期改成三十日', '【原文】乙方应在六十日内交货。\n\n【改为】乙方应在三十日内交货。\n\n【完】', changed],
+  [
+    'a text with remarks',
+    '交货期改成三十日',
+    `已更新第二条：\n\n${changed.join('\n\n')}\n\n**修改说明**\n\n- 交货期改为三十日。`,
+    changed,
+  ],
+])('of the attached contract only %s is saved, and the rest of it stays', async (_what, message, content, lines) => {
+  await using server = await startModelServer(({ index }) => (index === 0 ? saved(content) : ['已保存。']))
+  const attachments = [{ name: '合同.docx', path: contractIn(scratchDir()) }]
+  const { projectDir } = await through(taskRunner(server), { message, attachments, skillIds: ['写作'] })
+  expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(lines)
+})
+
 test('a change that fits nowhere is told', async () => {
   await using server = await startModelServer([['【原文】乙方应在九十日内付款。【改为】乙方应在三十日内付款。【完】']])
   const file = contractIn(scratchDir())

@@ -17,7 +17,7 @@ import { forExcel } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
 import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { fileClaimsIn } from '../../documents/reports'
-import { type Changed, hasAskedPassages, wantsChange } from '../../documents/revision'
+import { type Changed, hasAskedPassages, wantsAddition, wantsChange } from '../../documents/revision'
 import type { KeptFile, LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
 import { answerOf } from '../step-notes'
@@ -70,22 +70,19 @@ async function changeBySaved(
   written: string,
   wish: string,
 ): Promise<Outcome | undefined> {
+  // With nothing in common it is another text, whatever its name, unless it is what the document is to get.
+  const isVersion = ({ known, changes }: Outcome) => known > 0 || (changes > 0 && wantsAddition(wish))
   if (!isDocx(written)) {
     const [old, now] = [decodeText(await readFile(copy)), decodeText(await readFile(written))]
     const { content, ...outcome } = await changeText({ text: old, version: now, wish, isCsv: isCsv(written) })
-    // With nothing in common it is another text, whatever its name.
-    if (outcome.known === 0 || content === now) return undefined
+    if (!isVersion(outcome) || content === now) return undefined
     await writeText(written, content)
     return outcome
   }
   const changes = changesPath(written)
   if (!existsSync(changes)) {
-    const outcome = await changeWordFileIf(
-      written,
-      { file: copy, version: { file: written }, wish },
-      ({ known }) => known > 0,
-    )
-    return outcome.known > 0 ? outcome : undefined
+    const outcome = await changeWordFileIf(written, { file: copy, version: { file: written }, wish }, isVersion)
+    return isVersion(outcome) ? outcome : undefined
   }
   const text = decodeText(await readFile(changes))
   const outcome = await changeWordFileIf(
