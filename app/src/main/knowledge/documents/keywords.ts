@@ -12,8 +12,11 @@ const ARTICLE_WEIGHT = 5
 const LONGEST_QUESTION = 100
 const MOST_SENTENCES = 100
 const SENTENCES_ASKED = 3
-/** Of a long text, what is marked as a question counts for more. One that isn't counts like any sentence. */
-const QUESTION = /[？?]|请[问告说]/
+/**
+ * Of a long text, what asks counts for more. Letters ask without the mark too, and Chinese has few words to do so. What
+ * isn't recognised counts like any sentence.
+ */
+const QUESTION = /[？?吗怎哪谁]|什么|如何|是否|何时|多[少久长]|请[问教告说]|想[问知了]/
 const QUESTION_WEIGHT = 6
 /** More of them are another matter. */
 const REQUESTS_BEFORE = 4

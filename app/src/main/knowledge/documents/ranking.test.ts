@@ -71,6 +71,12 @@ test.each<[string, string, Passage[][], string[]]>([
     ['起重机铭牌', '消防通道'],
   ],
   [
+    'in a letter, what is asked without a mark counts for more than what is told',
+    `配送很准时，大件商品也送上了楼。${'感谢贵公司的支持。'.repeat(9)}另外，发票的抬头写错了怎么办。祝好。`,
+    [[['配送：大件商品送上楼。'], ['发票：抬头有误可以重开。'], ...OTHERS]],
+    ['发票：抬头有误可以重开。', '配送：大件商品送上楼。'],
+  ],
+  [
     'of a letter about a machine, the name counts for more than what is near',
     `KM-310 用了三年，一直很好。${'感谢贵公司的支持。'.repeat(12)}`,
     [[['KM-310 的空气开关', 0.2]], [['配电总述', 1], ...OTHERS]],
