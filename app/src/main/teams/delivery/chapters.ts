@@ -3,7 +3,7 @@
  * doesn't, a comparison finds who has gone over the work of others. In doubt both stay: who reads a chapter twice can take
  * one out.
  */
-import { isLost } from '../../documents/loss'
+import { isLost } from '../../documents/compared-versions'
 import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import type { Chapter, Work } from './works'

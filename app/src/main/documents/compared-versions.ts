@@ -1,7 +1,8 @@
-/** Whether a new version of a file lacks something that the earlier one had. In doubt it does. */
+/** What a new version of a file has kept and lost of the earlier one. In doubt it lacks something. */
 import { extname } from 'node:path'
 import { statOf } from '../../system/lenient-files'
 import { askWorker } from '../../system/workers'
+import type { Comparisons } from './compared-versions.worker'
 import { readWholeText } from './document-text'
 import type { Loss } from './revision/loss'
 import type { Origin } from './revision/origin'
@@ -20,6 +21,9 @@ const KINDS: Record<string, Parameters<typeof readWholeText>[0]> = {
   '.htm': 'text',
 }
 
+const compare = <Name extends keyof Comparisons>(name: Name, ...given: Parameters<Comparisons[Name]>) =>
+  askWorker<Awaited<ReturnType<Comparisons[Name]>>>('compared-versions', [name, given])
+
 /** `wish` is what the user wants changed. */
 export async function lossOf(earlier: string, now: string, wish: string): Promise<Loss> {
   const kind = KINDS[extname(now).toLowerCase()]
@@ -27,7 +31,7 @@ export async function lossOf(earlier: string, now: string, wish: string): Promis
     const before = kind ? await textOf(earlier) : ''
     // Of others only their size is known, and so it is of those that hold nothing but pictures.
     if (!before.trim()) return (await sizeOf(now)) < (await sizeOf(earlier)) ? 'more' : 'little'
-    const loss = await askWorker<Loss>('loss', [before, await textOf(now), wish])
+    const loss = await compare('lossIn', before, await textOf(now), wish)
     // Other documents are more than their lines.
     return loss === 'nothing' && kind !== 'text' ? 'little' : loss
   } catch {
@@ -37,7 +41,7 @@ export async function lossOf(earlier: string, now: string, wish: string): Promis
 
 /** Whether a new version lacks something of a text, where nobody wants less. */
 export const isLost = async (earlier: string, now: string): Promise<boolean> =>
-  (await askWorker<Loss>('loss', [earlier, now, ''])) === 'more'
+  (await compare('lossIn', earlier, now, '')) === 'more'
 
 /**
  * Whether what somebody has changed in a document is still there `now`. `before` is what it was made from; where that is
@@ -47,8 +51,7 @@ export async function keepsChangesIn(
   { before, theirs, now }: { before: string; theirs: string; now: string },
   wish: string,
 ): Promise<boolean> {
-  const texts = [before && (await textOf(before)), await textOf(theirs), await textOf(now), wish]
-  return askWorker<boolean>('kept-changes', texts)
+  return compare('keepsChanges', before && (await textOf(before)), await textOf(theirs), await textOf(now), wish)
 }
 
 const textOf = (path: string): Promise<string> => readWholeText(KINDS[extname(path).toLowerCase()] ?? 'text', path)
@@ -56,5 +59,4 @@ const textOf = (path: string): Promise<string> => readWholeText(KINDS[extname(pa
 const sizeOf = async (path: string): Promise<number> => (await statOf(path))?.size ?? 0
 
 /** Whether a Word file was edited from an earlier one, or is a copy of it, or was written anew. */
-export const originOf = (earlier: string, now: string): Promise<Origin> =>
-  askWorker<Origin>('word-file-origin', [earlier, now])
+export const originOf = (earlier: string, now: string): Promise<Origin> => compare('originOf', earlier, now)
