@@ -1,14 +1,13 @@
 /** The entry of the main process: from the start, through the services, to the window and the end. */
 import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
 import type { AppWindow, EmptyWindow, MessageBox, WindowOptions } from '../shell/contract'
 import type { Emit } from '../system/common'
 import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import { createLog } from '../system/log'
-import { sleep } from '../system/util'
 import { tellFailedImports } from './application/agent-imports'
 import { setupAppMenu } from './application/application-menu'
 import { LastingWindow } from './application/lasting-window'
@@ -110,7 +109,7 @@ async function comeToFront(): Promise<boolean> {
       break
     } catch {
       // It is just being closed, and in a moment it is known what follows from that.
-      await sleep(50)
+      await wait(50)
     }
   }
   return !quitting

@@ -4,9 +4,10 @@
  */
 import { rmSync, writeFileSync } from 'node:fs'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isAlive } from './process-trees'
 import { thisComputer } from './this-computer'
-import { sleep, uuid } from './util'
+import { uuid } from './util'
 import { forTheUser, removeUnfinishedWrites } from './whole-files'
 
 const GIVE_UP_MS = 30_000
@@ -72,7 +73,7 @@ async function acquire(file: string, deadline: number, options: LockOptions) {
     const isFreed = (await isAbandoned(lock, namesMachine, clock)) && (await takeAway(file, namesMachine, clock))
     if (isFreed) continue
     if (Date.now() >= deadline) throw new Error(`获取文件锁超时：${lock}`)
-    await sleep(pauseMs)
+    await wait(pauseMs)
   }
 }
 

@@ -2,7 +2,7 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
-import { sleep } from './util'
+import { setTimeout as wait } from 'node:timers/promises'
 
 const endings = new Set<Promise<void>>()
 
@@ -58,7 +58,7 @@ export async function endProcess(child: ChildProcess, graceMs: number): Promise<
     return tree.length > 1 && runningProcesses().some(([running]) => tree.includes(running))
   }
   const endsInTime = async () => {
-    for (const deadline = performance.now() + graceMs; isLeft() && performance.now() < deadline; ) await sleep(50)
+    for (const deadline = performance.now() + graceMs; isLeft() && performance.now() < deadline; ) await wait(50)
     return !isLeft()
   }
   if (await endsInTime()) return

@@ -55,8 +55,6 @@ export const isUuid = (text: string): boolean => /^[\da-f]{8}(?:-[\da-f]{4}){3}-
 
 export const randomHex = (digits: number): string => uuid().replaceAll('-', '').slice(0, digits)
 
-export const sleep = (ms: number): Promise<void> => wait(ms)
-
 /** Waits for the work, but no longer than this. The waiting alone keeps no process alive. */
 export const waitAtMost = (ms: number, work: Promise<unknown>): Promise<unknown> =>
   Promise.race([work, wait(ms, undefined, { ref: false })])

@@ -2,8 +2,9 @@
 import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileTrouble } from './file-trouble'
-import { sleep, uuid } from './util'
+import { uuid } from './util'
 
 /** What stands behind a file's name until it is whole. */
 const UNFINISHED = /\.\d+\.\d{13}\.tmp$/
@@ -99,7 +100,7 @@ export async function replaceFileLater(
 
 /** Renames, and tries again for a while when somebody has one of the two open. */
 export async function takePlaceOf(file: string, temporary: string, isWanted = (): boolean => true): Promise<void> {
-  for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await sleep(attempt * 10)
+  for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await wait(attempt * 10)
 }
 
 /** Whoever saves passes the message on to the page. */

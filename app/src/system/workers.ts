@@ -1,7 +1,7 @@
 /** Work that would hold the event loop runs in a thread: a file `NAME.worker.ts` anywhere in `main`, built by its name. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { type ResourceLimits, Worker } from 'node:worker_threads'
 import { builtFile } from './folders'
-import { sleep } from './util'
 
 export const WORKER_TIMEOUT = 'WORKER_TIMEOUT'
 const LAST_WORK_MS = 1000
@@ -19,7 +19,7 @@ export function startWorker(name: string, workerData?: unknown, resourceLimits?:
 export async function leaveProcess(): Promise<never> {
   for (const worker of running) void worker.terminate()
   const isBusy = () => running.size > 0 || process.getActiveResourcesInfo().some(name => name.startsWith('FSReq'))
-  for (const end = Date.now() + LAST_WORK_MS; isBusy() && Date.now() < end; ) await sleep(20)
+  for (const end = Date.now() + LAST_WORK_MS; isBusy() && Date.now() < end; ) await wait(20)
   if (isBusy()) process.kill(process.pid, 'SIGKILL')
   process.exit(0)
 }

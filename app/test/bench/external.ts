@@ -3,8 +3,8 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { createInterface } from 'node:readline'
+import { setTimeout as wait } from 'node:timers/promises'
 import { McpClient } from '../../src/main/connections/external/mcp/client'
-import { sleep } from '../../src/system/util'
 import { type Figure, median } from './figures'
 
 const EVERYTHING = 'node_modules/@modelcontextprotocol/server-everything/dist/index.js'
@@ -51,10 +51,10 @@ async function measureBigAnswer(): Promise<Figure> {
   await client.start()
   const delay = monitorEventLoopDelay({ resolution: 1 })
   delay.enable()
-  await sleep(20)
+  await wait(20)
   await client.callTool('big', { size: 7_000_000 })
   // A block is counted when the loop has come round again.
-  await sleep(20)
+  await wait(20)
   delay.disable()
   await client.close()
   return { what: 'longest block during an answer of 7 MB', value: delay.max / 1e6, unit: 'ms', atMost: 100 }

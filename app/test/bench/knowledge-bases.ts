@@ -12,12 +12,12 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as wait } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { KbService } from '../../src/main/knowledge/documents'
 import { EmbedClient } from '../../src/main/knowledge/documents/embedding'
 import { chunksOf, cutText } from '../../src/main/knowledge/documents/indexing/chunking'
-import { sleep } from '../../src/system/util'
 import { memoryCommon } from '../support/memory-common'
 import { tokenTexts } from '../support/tokens'
 import type { Figure } from './figures'
@@ -88,7 +88,7 @@ class InstantModel extends EmbedClient {
   override warm = async () => ({ model: this.wantedModel(), dim: DIM, backend: '' })
   override embedQuery = async () => this._vectors[0]!
   override embedDocs: EmbedClient['embedDocs'] = async (texts, { onVectors } = {}) => {
-    await sleep(0)
+    await wait(0)
     const vectors = texts.map(text => this._vectors[text.charCodeAt(0) % 101]!)
     onVectors?.(vectors)
     return vectors
@@ -135,7 +135,7 @@ function bareLoop(matrix: Float32Array, vector: Float32Array, products: Float64A
 async function memoryHeld(): Promise<number> {
   setFlagsFromString('--expose-gc')
   await runInNewContext('gc')({ type: 'major', execution: 'async' })
-  await sleep(100)
+  await wait(100)
   const { heapUsed, external } = process.memoryUsage()
   return heapUsed + external
 }
@@ -263,7 +263,7 @@ async function measureIn(folder: string): Promise<Figure[]> {
   for (const query of [short, middle, long]) keyword.push(await searchTime(kb, query, 'keyword'))
   const pass = await watched(async () => {
     kb.setVectorEnabled(true)
-    while (['warming', 'building'].includes(kb.getConfig().kbs[0]!.vector.state)) await sleep(20)
+    while (['warming', 'building'].includes(kb.getConfig().kbs[0]!.vector.state)) await wait(20)
   })
   const restarted = startService(folder, true)
   const restart = await watched(() => restarted.searchMany(short, IDS))

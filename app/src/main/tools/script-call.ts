@@ -6,7 +6,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setImmediate as nextRound } from 'node:timers/promises'
+import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
 import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
 import type { Log } from '../../system/common'
 import { exactJson } from '../../system/exact-json'
@@ -15,7 +15,7 @@ import { textInFile } from '../../system/lenient-files'
 import { watchScript } from '../../system/orphans'
 import { runProcess } from '../../system/processes'
 import { findPython } from '../../system/python'
-import { asText, errorText, sleep } from '../../system/util'
+import { asText, errorText } from '../../system/util'
 import { replaceFile } from '../../system/whole-files'
 import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
 import { timeoutOf } from './validation'
@@ -68,7 +68,7 @@ let nextTurn = Promise.resolve()
 function turnToStart(): Promise<void> {
   const turn = nextTurn
   // The pause begins after the start, or a slow one would use it up.
-  nextTurn = turn.then(() => nextRound()).then(() => sleep(BETWEEN_STARTS_MS))
+  nextTurn = turn.then(() => nextRound()).then(() => wait(BETWEEN_STARTS_MS))
   return turn
 }
 

@@ -1,6 +1,7 @@
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBackendServer } from '../../../../test/support/backend-server'
 import { freePort } from '../../../../test/support/free-port'
@@ -10,7 +11,6 @@ import { isRunning } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import type { BackendStatus } from '../../../shared/connections/backend'
 import type { Settings } from '../../../shared/settings'
-import { sleep } from '../../../system/util'
 import { BackendManager } from '.'
 
 /** A backend program of a few lines. Its variations are what a test tries the manager with. */
@@ -86,7 +86,7 @@ test('a backend that stalls stays in use, and one that hangs gives way to a new 
   await manager.start()
   const pid = Number.parseInt(await read('starts'), 10)
   process.kill(pid, 'SIGSTOP')
-  await sleep(500)
+  await wait(500)
   process.kill(pid, 'SIGCONT')
   await vi.waitFor(async () => expect((await manager.health()).ok).toBe(true), PATIENCE_MS)
   expect(statuses.map(({ status }) => status)).toEqual(['starting', 'running'])

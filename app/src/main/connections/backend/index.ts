@@ -12,12 +12,13 @@
  * waits for the end of a turn reads the session's history each time the socket opens (`subscribeMux` says when).
  */
 import type { ChildProcess } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
 import { type BackendStatus, DEFAULT_BACKEND_PORT } from '../../../shared/connections/backend'
 import type { Settings } from '../../../shared/settings'
 import type { Log } from '../../../system/common'
 import { builtFile } from '../../../system/folders'
 import { endProcess } from '../../../system/process-trees'
-import { errorText, sleep } from '../../../system/util'
+import { errorText } from '../../../system/util'
 import { type Launch, resolveLaunch, startBackend, thisMachine, USUAL_COMMAND } from './launch'
 import { type Health, healthOf, isFree, isReserved, speaksAsBackend } from './probe'
 import { type Admission, admissionTo } from './secret'
@@ -136,7 +137,7 @@ export class BackendManager {
 
   private async _restart(): Promise<BackendStatus> {
     await this.stop()
-    await sleep(300)
+    await wait(300)
     return this.start()
   }
 
@@ -204,7 +205,7 @@ export class BackendManager {
   private async _comesUp(child: ChildProcess): Promise<boolean> {
     const deadline = performance.now() + this._timing.startMs
     while (this._child === child && performance.now() < deadline) {
-      await sleep(this._timing.pollMs)
+      await wait(this._timing.pollMs)
       if ((await this._answers()) && this._child === child) return true
     }
     return false

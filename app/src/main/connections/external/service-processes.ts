@@ -2,10 +2,11 @@
 import type { ChildProcess } from 'node:child_process'
 import http from 'node:http'
 import https from 'node:https'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { HttpService, HttpStartResult } from '../../../shared/connections/external'
 import { killTree } from '../../../system/process-trees'
 import { startProcess } from '../../../system/processes'
-import { errorText, sleep } from '../../../system/util'
+import { errorText } from '../../../system/util'
 import { maskAddress } from './masking'
 
 const WAIT_MS = 20_000
@@ -61,7 +62,7 @@ export class ServiceProcesses {
   }
 
   private async _comesUp(baseUrl: string): Promise<boolean> {
-    for (const deadline = performance.now() + this._waitMs; performance.now() < deadline; await sleep(PAUSE_MS)) {
+    for (const deadline = performance.now() + this._waitMs; performance.now() < deadline; await wait(PAUSE_MS)) {
       if (await probeOnce(baseUrl, 1500)) return true
     }
     return probeOnce(baseUrl, 1500)

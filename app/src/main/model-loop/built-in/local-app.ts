@@ -1,7 +1,8 @@
 /** `start_local_app`: starts a program that is bound to a step, unless it runs already. */
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
-import { errorText, sleep, trimmed } from '../../../system/util'
+import { setTimeout as wait } from 'node:timers/promises'
+import { errorText, trimmed } from '../../../system/util'
 import { findRunningAppPid, startProgram } from '../../connections/external/programs'
 import { textList } from './arguments'
 import type { ToolArguments } from './context'
@@ -55,7 +56,7 @@ async function startUnlessRunning(label: string, path: string, args: string[]): 
   }
   try {
     const child = await startProgram(path, args)
-    await sleep(SETTLE_MS)
+    await wait(SETTLE_MS)
     const { pid, exitCode, signalCode } = child
     const state = exitCode === null && signalCode === null ? '进程正常' : '进程已退出，请到「其他接口」检查路径/授权'
     const message = `已启动本地软件「${label}」（进程 ${pid}，${state}）。注意：图形界面软件的内部操作过程不会出现在本窗口，本窗口只能记录“已启动”与后续返回结果。`

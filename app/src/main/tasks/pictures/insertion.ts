@@ -1,9 +1,9 @@
 /** Before a step inserts pictures: whether it can, and the script and mapping that it is to run. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { assetsDir } from '../../../system/folders'
 import { statOf } from '../../../system/lenient-files'
-import { sleep } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { isDocx } from '../../documents/file-kinds'
 import type { RunContext } from '../context'
@@ -55,7 +55,7 @@ const written = (path: string, content: string | Uint8Array): Promise<string> =>
 async function staysLocked({ isFileLocked }: RunContext, path: string): Promise<boolean> {
   for (let tries = 1; await isFileLocked(path); tries++) {
     if (tries === LOCK_TRIES) return true
-    await sleep(LOCK_PAUSE_MS)
+    await wait(LOCK_PAUSE_MS)
   }
   return false
 }

@@ -1,6 +1,7 @@
 /** An OpenAI-compatible `/embeddings` endpoint. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { fetchWithKeys } from '../../../../system/fetch-with-keys'
-import { errorText, sleep } from '../../../../system/util'
+import { errorText } from '../../../../system/util'
 import { pauseAfter } from '../../../connections/chat-models/busy'
 import { withoutKey } from '../../../connections/chat-models/chat-request'
 
@@ -81,7 +82,7 @@ async function post(endpoint: Endpoint, input: string[], patienceMs: number): Pr
     }
     if (pause === undefined || pause > left) throw failure
     left -= pause
-    await sleep(pause)
+    await wait(pause)
   }
 }
 

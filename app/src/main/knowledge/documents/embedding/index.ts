@@ -5,10 +5,11 @@
 
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { withoutEndSlash } from '../../../../shared/addresses'
 import type { Settings } from '../../../../shared/settings'
 import type { Log } from '../../../../system/common'
-import { errorText, sleep, trimmed } from '../../../../system/util'
+import { errorText, trimmed } from '../../../../system/util'
 import { EmbeddingBatches } from './batches'
 import { askEndpoint, type Endpoint } from './endpoint'
 import { askService, launch, readState, resolvePython, resolveServiceScript } from './local-service'
@@ -83,7 +84,7 @@ export class EmbedClient {
     const launched = this._launch
     if (!launched) return undefined
     for (const deadline = Date.now() + waitMs; Date.now() < deadline; ) {
-      await Promise.race([sleep(POLL_MS), launched.end])
+      await Promise.race([wait(POLL_MS), launched.end])
       if (launched.hasEnded) return undefined
       const service = await this.health(2500)
       if (service) return service
