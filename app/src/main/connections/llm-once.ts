@@ -1,4 +1,4 @@
-/** Batch work's questions, without anybody watching the answer grow. */
+/** What batch work asks, such as the extraction of triples: a question (`question.ts`) with its words and limits. */
 
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { isCalledDirectly } from './chat-models/chat-request'

@@ -16,7 +16,8 @@
  * ```
  *
  * `progress/` and `export/` only read a task. The files beside this one are for all of them: the records, what has
- * happened in a step (`events.ts`, `step-notes.ts`), and what can't be undone (`outside-calls.ts`).
+ * happened in a step (`events.ts`, `step-notes.ts`), and what can't be undone (`outside-calls.ts`). Other services follow
+ * tasks through `task-events.ts`.
  *
  * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
  * is still ending: the new one waits for it (`running-rounds.ts`), and a loop whose round is no longer the task's

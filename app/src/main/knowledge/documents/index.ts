@@ -3,9 +3,8 @@
  * vectors are ready.
  *
  * `KbService` keeps the scope's list (`configs.ts`), and `questions.ts` searches the chosen bases as if they were one
- * (`search.ts`).
- * Each is a `KbInstance`: a folder whose index is kept up with it (`folder.ts`), and vectors (`base-vectors.ts`), which
- * `vector-pass.ts` makes over the client in `embedding/`.
+ * (`search.ts`). Each of them is an `instance.ts`: a folder whose index is kept up with it (`folder.ts`), and vectors
+ * (`base-vectors.ts`), which `vector-pass.ts` makes over the client in `embedding/`.
  *
  * Threads read folders and cache (`indexing/`) and hand the index over as a few typed arrays; the main thread only
  * searches them. The cache, which several machines may share, has two kinds of files:

@@ -7,7 +7,7 @@
  * - Remarks and files of their own stand beside the document.
  *
  * The project manager reviews what has come out (`manager-review.ts`), and hands it over (`final-text.ts`). Where it can't,
- * `word-merge.ts` does without it.
+ * `unreviewed-merge.ts` does without it.
  */
 import { join } from 'node:path'
 import { errorText, truncate } from '../../../system/util'
@@ -42,7 +42,7 @@ interface Result {
 }
 
 /** Fails when the call that merges does. */
-export async function pmMergeFinal(context: TeamContext, round: TeamRound): Promise<FinalDelivery> {
+export async function mergeReviewed(context: TeamContext, round: TeamRound): Promise<FinalDelivery> {
   const done = round.assignments.filter(({ status }) => status === 'done')
   const works = await gatherWork(context, round, done)
   const beside = besideDocument(works)
