@@ -6,7 +6,7 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process'
 import { closeSync, existsSync, openSync } from 'node:fs'
 import { Socket } from 'node:net'
-import { setAwakeTimeout } from './awake-timeout'
+import { setAwakeTimeout } from './awake-time'
 import { refuseTraps, shellFor } from './command-shell'
 import { killTree } from './process-trees'
 

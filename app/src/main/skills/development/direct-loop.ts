@@ -1,7 +1,7 @@
 /** One attempt on a connection that the platform calls itself: the model saves and tries its files itself, round after round. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
-import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { setAwakeTimeout } from '../../../system/awake-time'
 import { readArguments } from '../../../system/model-replies'
 import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'

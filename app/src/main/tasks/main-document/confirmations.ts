@@ -1,6 +1,6 @@
 /** The tasks that wait for the user after a step. */
 import type { StepFileCheck } from '../../../shared/tasks'
-import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { setAwakeTimeout } from '../../../system/awake-time'
 
 type Decision = 'continue' | 'stop'
 

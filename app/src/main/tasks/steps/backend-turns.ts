@@ -3,7 +3,7 @@
  * finds its step by the session's id.
  */
 import type { StepEvent } from '../../../shared/tasks'
-import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { setAwakeTimeout } from '../../../system/awake-time'
 import { waitAtMost } from '../../../system/util'
 import { type BackendFrame, DshError } from '../../connections/backend/dsh-client'
 import {

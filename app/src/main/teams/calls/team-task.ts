@@ -1,7 +1,7 @@
 /** The one way in which a team has a model work: as a task of the runner, which is waited for and then read. */
 import { rmdir } from 'node:fs/promises'
 import type { Attachment, StartTaskParams, TaskDetail } from '../../../shared/tasks'
-import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { setAwakeTimeout } from '../../../system/awake-time'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText, truncate } from '../../../system/util'
 import { answerOf } from '../../tasks/step-notes'

@@ -1,9 +1,13 @@
-/** After a delivery: drafts leave the round's folder, and the user is told of recordings that nobody asked for. */
-import { unlink } from 'node:fs/promises'
+/**
+ * What leaves a round's folder: drafts after the delivery, and what the end of the application has cut off. Of recordings
+ * that nobody asked for the user is told.
+ */
+import { rm, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { entriesIn } from '../../../system/lenient-files'
+import { entriesIn, namesIn } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { errorText } from '../../../system/util'
+import { isUnfinishedWrite } from '../../../system/whole-files'
 import { checkDeliverables, describeReport, hasFindings, recorderSessionsRoot } from '../../tasks/files/deliverables'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
@@ -59,4 +63,13 @@ export async function reportStrayFiles(context: TeamContext, round: TeamRound, {
   } catch (error) {
     context.log(`交付前检查跳过: ${errorText(error)}`)
   }
+}
+
+/** Earlier versions had a script beside the files. */
+const EARLIER = /^_dsh_merge_(?:docx\.py|input\.json|output\.tmp)$/
+
+/** For a round of an earlier run. Never fails. */
+export async function removeLeftovers(folder: string): Promise<void> {
+  const leftovers = (await namesIn(folder)).filter(name => EARLIER.test(name) || isUnfinishedWrite(name))
+  await Promise.allSettled(leftovers.map(name => rm(join(folder, name))))
 }

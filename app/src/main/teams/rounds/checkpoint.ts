@@ -2,7 +2,7 @@
 import { hasEnded, isActive, MANAGER_CHAT } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { removeLeftovers } from '../delivery/leftovers'
+import { removeLeftovers } from '../delivery/clean-up'
 import { tellPhone } from '../forwarding'
 import { newRound, type RoundCheckpoint, type TeamRound, titleOf, workedMs } from '../round'
 import { systemSays } from '../round-chat'

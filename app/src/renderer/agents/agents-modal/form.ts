@@ -20,12 +20,12 @@ import {
   toast,
   verbatim,
 } from '../../common'
+import { refreshAgents } from '../refresh'
 import { BindingList } from './binding-list'
 import { BINDINGS, type BindingField } from './bindings'
 import type { Choices, ListName } from './choices'
 import { MemoryFiles } from './memory-files'
 import { ModelSelect } from './model-select'
-import { refreshAgents } from './refresh'
 
 const OUTLINED_MS = 2200
 /** Characters of the rules that fit beside a group's title. */

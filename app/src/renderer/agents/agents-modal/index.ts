@@ -22,13 +22,13 @@ import {
   verbatim,
   watchTabs,
 } from '../../common'
+import { refreshAgents } from '../refresh'
 import { designerFields, WorkflowDesigner, workflowRows } from '../workflow-designer'
 import { createdAgents, systemAgents } from './agent-rows'
 import { Choices } from './choices'
 import { AgentForm } from './form'
 import { agentForm } from './form-view'
 import { openAgentPromoteModal } from './promote'
-import { refreshAgents } from './refresh'
 
 type Tab = 'create' | 'agents' | 'workflows' | 'system'
 

@@ -1,7 +1,7 @@
 /** The dialog that turns an agent into a system agent, which can be changed but not removed. */
 import type { AgentRecord } from '../../../shared/agents'
 import { API, html, openNamingDialog, state, toast } from '../../common'
-import { refreshAgents } from './refresh'
+import { refreshAgents } from '../refresh'
 
 export const AGENT_NAMING = {
   labels: { name: 'Agent 名称', description: 'Agent 描述 / 职责', unnamed: '请输入 Agent 名称' },

@@ -20,7 +20,7 @@ import {
   toast,
   verbatim,
 } from '../../common'
-import { refreshWorkflows } from './refresh'
+import { refreshWorkflows } from '../refresh'
 import { stepRows } from './view'
 
 export { designerFields, workflowRows } from './view'

@@ -1,6 +1,6 @@
 /** A server that runs as a process of ours: one message a line, over its standard input and output. */
 import type { ChildProcess } from 'node:child_process'
-import { setAwakeTimeout } from '../../../../system/awake-timeout'
+import { setAwakeTimeout } from '../../../../system/awake-time'
 import type { Log } from '../../../../system/common'
 import { endProcess, killTree } from '../../../../system/process-trees'
 import { startProcess } from '../../../../system/processes'
