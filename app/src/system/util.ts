@@ -91,9 +91,10 @@ export function percentDecoded(text: string): string {
   }
 }
 
-export function truncate(text: string | null | undefined, max = 200): string {
+/** Whoever reads a text that was cut sees that by the `note`. */
+export function truncate(text: string | null | undefined, max = 200, note = '…'): string {
   if (!text) return ''
-  return text.length > max ? `${text.slice(0, max)}…` : text
+  return text.length > max ? cutWhole(text, max) + note : text
 }
 
 /** What came from a page, a file or an older version, as text. */

@@ -5,6 +5,7 @@
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { decodeText } from '../../system/encodings'
+import { truncate } from '../../system/util'
 import { readSlidesText } from './slides-text'
 import { isTooLarge } from './too-large'
 import { readMarkedText, readWordText } from './word-file'
@@ -40,8 +41,7 @@ const readers: Record<string, () => unknown> = {
 const MAX_CHARS = 1_000_000
 const CUT_NOTE = '\n…（内容过长已截断）'
 
-const shorten = (text: string): string =>
-  text.length > MAX_CHARS && !isWhole ? text.slice(0, MAX_CHARS) + CUT_NOTE : text
+const shorten = (text: string): string => (isWhole ? text : truncate(text, MAX_CHARS, CUT_NOTE))
 
 /** Twice as much as is wanted, so that the end of it is seen to be missing. */
 async function workbookText(): Promise<string> {

@@ -5,7 +5,7 @@
  */
 import type { StepNote, StepText } from '../../shared/tasks'
 import { samePath } from '../../system/paths'
-import { cutWhole } from '../../system/util'
+import { truncate } from '../../system/util'
 
 const LISTED = 5
 
@@ -124,8 +124,7 @@ const inLines = (paths: readonly string[]): string => paths.map(path => `- ${pat
 const listed = (paths: readonly string[]): string =>
   paths.slice(0, LISTED).join('、') + (paths.length > LISTED ? ` 等共 ${paths.length} 个` : '')
 
-const quoted = (texts: readonly string[]): string =>
-  listed(texts.map(text => `「${text.length > 40 ? `${cutWhole(text, 40)}…` : text.trim()}」`))
+const quoted = (texts: readonly string[]): string => listed(texts.map(text => `「${truncate(text, 40).trim()}」`))
 
 const MISSING =
   '⚠️ 结果核验：以下文件路径在本机并不存在，说明任务可能并未真正执行' +

@@ -2,6 +2,7 @@
 import type { Readable } from 'node:stream'
 import type { ToolInvokeResult } from '../../shared/tools'
 import { printedText } from '../../system/encodings'
+import { truncate } from '../../system/util'
 
 export interface InvokeContext {
   workDir?: string
@@ -25,8 +26,7 @@ export const failure = (error: string, more?: Partial<ToolInvokeResult>): ToolIn
   ...more,
 })
 
-export const cut = (text: string): string =>
-  text.length > SHOWN_CHARS ? `${text.slice(0, SHOWN_CHARS)}\n…（已截断）` : text
+export const cut = (text: string): string => truncate(text, SHOWN_CHARS, '\n…（已截断）')
 
 export const secondsOf = (ms: number): number => Math.round(ms / 1000)
 

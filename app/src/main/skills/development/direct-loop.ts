@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { setAwakeTimeout } from '../../../system/awake-time'
 import { readArguments } from '../../../system/model-replies'
+import { truncate } from '../../../system/util'
 import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import type { ChatAnswer, Usage } from '../../connections/chat-models/chat-stream'
@@ -158,8 +159,7 @@ class DirectLoop {
       signal.throwIfAborted()
       push('tool', { name: called.name || 'unknown', args })
       const result = JSON.stringify(await this._perform(called.name, args, isCut))
-      const content =
-        result.length > RESULT_CHARS ? `${result.slice(0, RESULT_CHARS)}\n…（工具结果过长，已截断）` : result
+      const content = truncate(result, RESULT_CHARS, '\n…（工具结果过长，已截断）')
       this._messages.push({ role: 'tool', tool_call_id: id, content })
     }
   }

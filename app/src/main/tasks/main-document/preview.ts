@@ -2,6 +2,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { decodeText } from '../../../system/encodings'
+import { truncate } from '../../../system/util'
 import { isDocx } from '../../documents/file-kinds'
 import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import { probePythonDeps } from '../../skills/python-modules'
@@ -28,11 +29,8 @@ async function previewOf(wordMarks: WordMarks, path: string, room: number): Prom
   }
   // No character takes more than four bytes.
   const text = decodeText(bytes.subarray(0, 4 * (TEXT_CHARS + 2)), true)
-  return beginning(text, TEXT_CHARS, '…（内容过长，仅展示开头，请读取完整内容）')
+  return truncate(text, TEXT_CHARS, '\n…（内容过长，仅展示开头，请读取完整内容）')
 }
-
-const beginning = (text: string, most: number, note: string): string =>
-  text.length > most ? `${text.slice(0, most).toWellFormed()}\n${note}` : text
 
 async function formatDocxPreview(read: DocxAnnotations | undefined, size: number, room: number): Promise<string> {
   if (!read?.ok) {
@@ -43,7 +41,7 @@ async function formatDocxPreview(read: DocxAnnotations | undefined, size: number
   return [
     '（Word 文档文字内容已自动提取如下；文末列出在 Word 中手工设置的样式：加粗、蓝色等，修改该文档时必须逐条保留）',
     '【文档文字】',
-    beginning(text, needsRoom ? room : WORD_CHARS, '…（内容过长，仅展示开头）'),
+    truncate(text, needsRoom ? room : WORD_CHARS, '\n…（内容过长，仅展示开头）'),
     '',
     ...(read.marks.length > 0 ? markLines(read.marks) : [NO_MARKS]),
   ].join('\n')

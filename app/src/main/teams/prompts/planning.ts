@@ -1,7 +1,7 @@
 /** What is asked before any member works: the pre-review, the kind of a follow-up, the plan, and what comes first. */
 import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { bilingual } from '../../../system/user-language'
-import { cutWhole, truncate } from '../../../system/util'
+import { truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
 import { ANSWER_IS_FILE, labelled, lines } from './lines'
 import { recentMemory } from './pm-frame'
@@ -11,9 +11,7 @@ const QUOTED_CHARS = 6000
 
 /** Whoever reads half a text takes the rest for missing. */
 const beginningOf = (text: string, chars: number): string =>
-  text.length > chars
-    ? `${cutWhole(text, chars)}\n…（以上只是开头，全文共 ${text.length} 字；其余部分没有列出，不要当作缺失）`
-    : text
+  truncate(text, chars, `\n…（以上只是开头，全文共 ${text.length} 字；其余部分没有列出，不要当作缺失）`)
 
 export const preReviewRequest = (team: TeamRecord, goal: string): string =>
   lines(
