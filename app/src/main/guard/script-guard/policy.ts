@@ -4,11 +4,12 @@
  */
 import nodePath, { type PlatformPath } from 'node:path'
 import type { ScriptWhitelistEntry } from '../../../shared/settings'
+import { isBelow } from '../../../system/paths'
 import { installsPackages, usesShell } from './acts'
 import { MOVING, SHORT_MOVING } from './commands'
 import { absolutePathsIn, type DeletionFinding, scanDeletions } from './deletions'
 import { findWhitelistEntry } from './fingerprint'
-import { allowedRoots, isInside, type ScriptPlace } from './roots'
+import { allowedRoots, type ScriptPlace } from './roots'
 
 interface ScriptInput extends ScriptPlace {
   /** The script's text, empty when it can't be read. */
@@ -75,7 +76,8 @@ function refusedTargets({ roots, deletions }: Judged, path: PlatformPath): strin
     // What follows the source of a move is its destination, which may lie anywhere.
     const isMove = MOVES.test(op)
     const targets = isMove ? [literal] : [literal, ...absolutePathsIn(raw, path)]
-    const stray = targets.find(target => !roots.some(root => isInside(target, root, path)))
+    // By their spelling alone: links are for the watchdog, which sees the real paths.
+    const stray = targets.find(target => !roots.some(root => isBelow(root, target, path)))
     if (stray !== undefined) outside.push(`· ${op} → ${stray}`)
   }
   return [...outside, ...unresolved]

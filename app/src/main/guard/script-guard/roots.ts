@@ -12,10 +12,6 @@ export interface ScriptPlace {
   skillsRoots: readonly string[]
 }
 
-/** By their spelling alone: links are for the watchdog, which sees the real paths. */
-export const isInside = (target: string, root: string, path: PlatformPath = nodePath): boolean =>
-  isBelow(root, target, path)
-
 export function allowedRoots(place: ScriptPlace, path: PlatformPath = nodePath): string[] {
   const { scriptPath, workDir, skillsRoots } = place
   const roots = [workDir, tmpdir(), findSkillDir(scriptPath, skillsRoots, path)].filter(Boolean)
@@ -30,7 +26,7 @@ export function findSkillDir(
   path: PlatformPath = nodePath,
 ): string {
   if (!scriptPath) return ''
-  const root = skillsRoots.find(folder => isInside(scriptPath, folder, path))
+  const root = skillsRoots.find(folder => isBelow(folder, scriptPath, path))
   if (root !== undefined) {
     const below = normalizePathKey(scriptPath, path).slice(normalizePathKey(root, path).length)
     return path.join(root, below.split(path.sep).find(Boolean) ?? '')
