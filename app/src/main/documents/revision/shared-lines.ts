@@ -33,6 +33,14 @@ export function holdsVersionOf(text: string, other: string): boolean {
   return spokenLines(other).includes(title) && shareOfLines(text, other) >= 0.5
 }
 
+const REWORDED = 0.6
+
+/** Whether a line is one of a text, perhaps in other words. */
+export function isLineOf(text: string, line: string): boolean {
+  const said = spokenOf({ text: line, level: 0 })
+  return text.split('\n').some(other => likeness(said, spokenOf({ text: other, level: 0 })) >= REWORDED)
+}
+
 /** What a careful hand changes in a line that it only corrects. */
 const CORRECTED = 0.85
 

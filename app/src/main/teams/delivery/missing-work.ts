@@ -2,7 +2,7 @@
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { nameKey } from '../../../system/paths'
 import { isReport, LONGEST_REPORT } from '../../documents/reports'
-import { shareOfLines } from '../../documents/revision/shared-lines'
+import { isLineOf } from '../../documents/revision/shared-lines'
 import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
 import { readArtifactText } from './texts'
 
@@ -39,10 +39,19 @@ const isNone = (files: Result['artifacts']) => {
   return (name: string) => !known.has(nameKey(name))
 }
 
-/** Of whoever was to change a document, a short answer without any line of that only says what was done: "第四章已删除。" */
-export const isOnlyReport = (answer: string, document = ''): boolean =>
-  isReport(answer, { document }) ||
-  (document !== '' && answer.trim().length <= LONGEST_REPORT && shareOfLines(answer, document) === 0)
+/** A claim may quote the clause that it speaks of. */
+const QUOTED = /[「『“"][^「」『』“”"]*[」』”"]/g
+
+/**
+ * Of whoever was to change a document, a short answer without any line of that only says what was done: "第四章已删除。"
+ * Whoever hands in nothing but the changed clause has done the work, also with "已修改：" above it.
+ */
+export function isOnlyReport(answer: string, document = ''): boolean {
+  if (answer.trim().length > LONGEST_REPORT) return false
+  if (document === '') return isReport(answer)
+  const lines = answer.split('\n').filter(line => line.trim() && !isReport(line, { document }))
+  return !lines.some(line => isLineOf(document, line.replace(QUOTED, '')))
+}
 
 /** Of the last deliverable, for who was to change it. What is written after a stop was missing there. */
 export async function textToChange({ prevHistory }: TeamRound, assignment: TeamAssignment): Promise<string> {

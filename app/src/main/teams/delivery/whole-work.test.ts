@@ -175,3 +175,23 @@ test('a member that only says it has written its file is asked once more, and it
   expect(team.chat()).toMatch(/⚠️ 部分完成[\s\S]*丙 未完成（failed）/)
   expect(team.chat()).not.toContain('总体任务完成')
 })
+
+const CLAUSE = '第三条：乙方应当在三十日内完成安装，逾期每日支付千分之三的违约金。'
+const CHANGED = CLAUSE.replace('千分之三', '千分之九')
+
+test.each([
+  ['the changed clause alone', CHANGED, true],
+  ['the changed clause between remarks', `已修改：\n\n${CHANGED}\n\n其余不变。`, true],
+  ['a claim that quotes the old clause', `已把「${CLAUSE}」改为千分之九。`, false],
+  ['a claim', '第三条已按要求修改。', false],
+])('whoever has tools, but answers with %s: "%s"', async (_what, answer, isChanged) => {
+  const whole = `好的，以下是正文：\n\n# 合同\n\n第一条：甲方购买设备。\n\n${CLAUSE}\n\n如需调整请告诉我。`
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: [whole], classify: json({ type: 'modify' }) })
+  await team.run('编制合同')
+  team.answers.甲 = [answer]
+  const { status, finalFile } = await team.run('违约金改成千分之九')
+  expect([status, readFileSync(finalFile!, 'utf8')]).toEqual([
+    isChanged ? 'done' : 'failed',
+    `# 合同\n\n第一条：甲方购买设备。\n\n${isChanged ? CHANGED : CLAUSE}\n`,
+  ])
+})

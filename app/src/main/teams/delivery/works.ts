@@ -1,6 +1,7 @@
 /** What each member has made: texts that can be part of a document, and files that stand beside one. */
 import { extname } from 'node:path'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+import { documentIn } from '../../documents/answered-text'
 import { picturesIn } from '../../documents/picture-count'
 import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
 import type { TeamContext } from '../context'
@@ -50,11 +51,11 @@ const isForUser = (round: TeamRound, { contract, deliverables }: TeamAssignment,
   path !== round._pmFirstFile &&
   (!contract || (name !== round.contractDeliverable && isNamedLike(deliverables, name)))
 
-/** Of who has written no file. Empty where the answer only tells of work. */
+/** Of who has written no file, without what it says around the text. Empty where the answer only tells of work. */
 async function answeredWork(round: TeamRound, assignment: TeamAssignment): Promise<string> {
   const answer = assignment.resultText.trim()
   if (assignment.contract || !answer || answer === NO_MODEL_TEXT) return ''
-  return isOnlyReport(answer, await textToChange(round, assignment)) ? '' : answer
+  return isOnlyReport(answer, await textToChange(round, assignment)) ? '' : documentIn(answer)
 }
 
 /** Of one member's files, those of the best kind are its work, and the others what it was made of. */
