@@ -80,6 +80,6 @@ function varsHtml({ vars = {}, varNames = Object.keys(vars) }: FlowRunResult): M
 const isWhole = ({ soft = [], notes = [] }: FlowRunResult) => soft.length + notes.length === 0
 
 export const resultHtml = (result: FlowRunResult): Markup => html`
-  <b class="hint flow-summary ${!result.ok ? 'bad' : isWhole(result) ? 'good' : 'warn'}">${result.summary || result.error}</b>
+  <b class="hint flow-summary ${!result.ok ? 'bad' : isWhole(result) ? 'good' : 'warn'}">${verbatim(__i18n.translateSentence(result.summary || result.error))}</b>
   ${traceHtml(result)}
   ${varsHtml(result)}`

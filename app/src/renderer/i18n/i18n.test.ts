@@ -143,7 +143,7 @@ test('text areas, editable regions, paths in a message and the values of options
   const shown = await page.evaluate(async () => {
     const box = document.createElement('div')
     box.innerHTML =
-      '<textarea>取消</textarea><p contenteditable>取消</p><select><option>取消</option></select><p translate="no">取消</p><p>取消</p><p>读取失败：「/资料/保存/a.md」</p>'
+      '<textarea>取消</textarea><p contenteditable>取消</p><select><option>取消</option></select><p translate="no">取消</p><p>取消</p><p>【第一步主载体生成失败（重要）】本步没有检测到内容草稿文件（/资料/保存/a.md 等），也没有生成真正的 Word 主载体。</p>'
     document.body.append(box)
     await new Promise(resolve => setTimeout(resolve))
     const select = box.querySelector('select')!
@@ -151,5 +151,13 @@ test('text areas, editable regions, paths in a message and the values of options
       .map(element => element.textContent)
       .concat(select.value, select.textContent)
   })
-  expect(shown).toEqual(['取消', '取消', '取消', 'Cancel', 'Could not be read: "/资料/保存/a.md"', '取消', 'Cancel'])
+  expect(shown).toEqual([
+    '取消',
+    '取消',
+    '取消',
+    'Cancel',
+    'The first step has written no draft (/资料/保存/a.md) and no Word file.',
+    '取消',
+    'Cancel',
+  ])
 })

@@ -80,6 +80,7 @@ test.each([
   ],
   ['📁 输出目录：D:\\保存（您指定的位置）', '📁 Output folder: D:\\保存 (your choice)'],
   ['1. 第2段｜保存｜💬 取消', '1. paragraph 2 | 保存｜💬 取消'],
+  ['编排「取消」在第 2 步失败（保存）：知识库名称不能为空', 'In "取消" step 2 failed (保存): A base needs a name'],
   ['知识库名称不能为空', 'A base needs a name'],
 ])('what a sentence names stays: %s', (text, english) => {
   expect(translateSentence(text)).toBe(text)

@@ -35,7 +35,6 @@ export const flowMessages: Phrases = [
   ['」）：目前只支持一层循环', '"): loops can\'t be nested'],
   ['编排不存在', 'The flow does not exist'],
   ['编排不存在或已删除', 'The flow does not exist or was deleted'],
-  ['」跑完：', '" came to its end: '],
   [' 步全部成功，耗时 ', ' steps succeeded in '],
   [' 步，耗时 ', ' steps in '],
   ['。请留意：', '. Please note: '],

@@ -59,6 +59,8 @@ export const sentences: Forms = [
     '命中本地直呼规则「{name}」：本步由软件直接执行本机脚本，未调用任何模型（0 token）。',
     'The local command "{1}" fits: its script runs at once, without any model (0 tokens).',
   ],
+  ['编排「{name}」在第 {n} 步失败（{name}）：{why}', 'In "{1}" step {2} failed ({3}): {4}'],
+  ['编排「{name}」跑完：{why}', '"{1}" came to its end: {2}'],
   ...aboutBases,
   ...skillDevelopment,
   ...marks,

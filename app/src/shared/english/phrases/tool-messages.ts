@@ -92,12 +92,6 @@ export const toolMessages: Phrases = [
   ['接口地址无法解析：', "The address can't be read: "],
   ['接口调用超时（', 'The interface did not answer in time ('],
   ['接口调用失败：', 'The call failed: '],
-  ['这个工具没有参数「', 'This tool has no parameter "'],
-  ['」，只有「', '", but "'],
-  [
-    '」。没有它的限定，删除的会比想要的多，所以这次调用没有发出',
-    '". Without it more would be deleted than meant, so the call was not sent',
-  ],
   [
     '」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它',
     '" is empty, so more would be deleted than meant, and the call was not sent. Fill it in, or leave it out where nothing is to be narrowed down by it',
