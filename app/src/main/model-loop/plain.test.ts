@@ -44,6 +44,11 @@ test('streams an answer: what was asked, what is shown, what it cost', async () 
   ])
 })
 
+test('a model that answers nothing is told as that, and no empty result passes for its work', async () => {
+  await using server = await startModelServer(() => [{ reasoning: '想完了' }])
+  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe('（模型未输出文本）')
+})
+
 test('goes on after a cut connection, a stall and an answer that was too long, without gap or repeat', async () => {
   const text = '一二三四五六七八九十'
   const replies: Reply[] = [

@@ -1,5 +1,6 @@
 /** A step without tools: one streamed answer, continued by itself when it is interrupted. */
 
+import { NO_MODEL_TEXT } from '../../shared/connections/chat-models'
 import { knownWindow } from './context-window'
 import { Endpoint } from './endpoint'
 import { StepRun } from './step-run'
@@ -16,7 +17,7 @@ export async function runPlainStep(work: ModelWork): Promise<ModelOutcome> {
       await run.recover(error, () => timeoutMessage(run))
     }
   }
-  return run.finish(run.written)
+  return run.finish(run.written || NO_MODEL_TEXT)
 }
 
 const timeoutMessage = ({ resumes, written }: StepRun): string =>
