@@ -9,7 +9,7 @@ import { callTools, type Reply, startModelServer } from '../../../test/support/m
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
 import type { OutsideCall } from '../../shared/tasks'
-import { outsideCallsText } from './outside-calls'
+import { outsideCallsText, unansweredCallsNotes } from './outside-calls'
 
 /** Answers letters, refuses one and never answers another. */
 async function postOffice() {
@@ -96,7 +96,9 @@ test.each([
   await expect.poll(() => existsSync(sent)).toBe(true)
   await run.stopTask(id)
   await seen(id, 'stepEnd')
-  expect(run.getTask(id).steps[0]!.outsideCalls).toMatchObject([{ name: 'run_script', state: 'unknown' }])
+  const [step] = run.getTask(id).steps
+  expect(step!.outsideCalls).toMatchObject([{ name: 'run_script', state: 'unknown' }])
+  expect(unansweredCallsNotes(step!)).toMatchObject([{ calls: [expect.stringContaining('run_script')] }])
 })
 
 test('a script that fails among its letters is known to the next round, and one that was never run isn’t', async () => {

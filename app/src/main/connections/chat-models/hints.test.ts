@@ -65,8 +65,10 @@ test.each([
   [402, '{"error":{"message":"Insufficient Balance"}}', '账户的余额或额度已用完'],
   [403, '{"error":{"message":"用户额度不足"}}', '账户的余额或额度已用完'],
   [401, '{"error":{"message":"该令牌额度已用尽"}}', '账户的余额或额度已用完'],
+  [400, 'auto tool choice requires --tool-call-parser', '这个模型的推理服务没有开启「自动工具调用」'],
+  [400, 'bad request', 'HTTP 400 可能因接口不支持 tools'],
 ])('only what may be wrong is blamed: %s %s', (status, body, hint) => {
-  const message = httpErrorMessage({ status, body, baseURL: 'https://api.example/v1' })
+  const message = httpErrorMessage({ status, body, baseURL: 'https://api.example/v1', withTools: true })
   expect(message).toEqual(hint ? expect.stringContaining(`（提示：${hint}`) : expect.not.stringContaining('提示'))
 })
 
