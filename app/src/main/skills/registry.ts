@@ -23,7 +23,7 @@ export class SkillRegistry {
   /** Answers what the folders hold. While they can't be listed, that is nothing, and the registry stands as it is. */
   follow(): FoundSkill[] | undefined {
     const found = this._find()
-    if (found) this._rebuild(found)
+    if (found) this._rebuildRegistry(found)
     return found
   }
 
@@ -36,7 +36,7 @@ export class SkillRegistry {
   }
 
   /** Writes only what has changed. */
-  private _rebuild(found: FoundSkill[]): void {
+  private _rebuildRegistry(found: FoundSkill[]): void {
     const findings = found.map(({ name, folder, stamp, enabled }) => ({
       name,
       enabled,

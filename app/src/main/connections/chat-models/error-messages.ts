@@ -103,7 +103,7 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
     return says(innerMessage(body), 'request understood') ? message : withHint(ADDRESS_HINT)
   }
   if (status === 401) return withHint(KEY_HINT)
-  if (status === 400 && withTools) return withHint(says(body, 'calls no functions') ? TOOL_CALL_HINT : GENERAL_400_HINT)
+  if (status === 400 && withTools) return withHint(toolCall400Hint(body))
   return message
 }
 

@@ -31,7 +31,7 @@ export class KbQuestions {
     const [first] = chosen
     if (!first) return { hits: [], notes: [] }
     const wanted = typeof count === 'number' && count > 0 ? Math.floor(count) : undefined
-    const remoteHits = await this._askRemotely(inOneText(query, before), wanted ?? DEFAULT_TOPK)
+    const remoteHits = await this._remoteSearch(inOneText(query, before), wanted ?? DEFAULT_TOPK)
     if (remoteHits) return { hits: remoteHits.map(hit => ({ ...hit, kbId: first.id, kbName: first.name })), notes: [] }
 
     const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).flat()
@@ -59,7 +59,7 @@ export class KbQuestions {
     })
   }
 
-  private async _askRemotely(query: string, count: number): Promise<KbHit[] | undefined> {
+  private async _remoteSearch(query: string, count: number): Promise<KbHit[] | undefined> {
     const address = withoutEndSlash(this._deps.remoteSearchUrl?.trim() ?? '')
     try {
       return address ? await searchRemotely(address, query, count) : undefined

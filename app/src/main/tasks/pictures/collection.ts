@@ -42,7 +42,7 @@ export function keywordOf(mark: string): string {
 }
 
 /** Answers the report, whose lines tell the inserting step which picture belongs where. Fails without any picture. */
-export async function collectPictures(keywords: string[], search: Search): Promise<string> {
+export async function deterministicImageCollect(keywords: string[], search: Search): Promise<string> {
   const present = await numberedPictures(tryEnsureDir(search.folder))
   const last = Math.max(0, ...present.keys())
   const lines = last > 0 ? [resumeNote(last)] : []

@@ -13,7 +13,7 @@ import type { RunContext } from '../context'
 import { toolEventsOf } from '../events'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
-import { collectPictures, keywordOf } from './collection'
+import { deterministicImageCollect, keywordOf } from './collection'
 import { prepareInsertion } from './insertion'
 import { type PictureRole, pictureRoleOf, pictureServiceOf } from './roles'
 import { pictureFolderOf, scanImageAssets } from './scan'
@@ -57,7 +57,7 @@ export async function collectWithoutModel(
   if (keywords.length === 0) return ''
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
-  return collectPictures(keywords, {
+  return deterministicImageCollect(keywords, {
     service,
     folder: pictureFolderOf(outDir),
     signal: step.abortController.signal,

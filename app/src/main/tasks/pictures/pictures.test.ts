@@ -10,7 +10,7 @@ import { pictureService, writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx, writeWordXml } from '../../../../test/support/word'
 import { findPython } from '../../../system/python'
-import { collectPictures, keywordOf } from './collection'
+import { deterministicImageCollect, keywordOf } from './collection'
 import { mappingText } from './mapping'
 import { pictureRoleOf } from './roles'
 import { scanImageAssets } from './scan'
@@ -122,7 +122,9 @@ test('a silent service is given eight seconds, twice', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const search = { service: { baseUrl }, folder: scratchDir(), signal: new AbortController().signal }
-  await expect(collectPictures(['基坑'], search)).rejects.toThrow('1. 【基坑】未命中（请求超时，对方没有应答），已跳过')
+  await expect(deterministicImageCollect(['基坑'], search)).rejects.toThrow(
+    '1. 【基坑】未命中（请求超时，对方没有应答），已跳过',
+  )
 })
 
 test.each<[string, Agents, { hasPicture?: true; isLocked?: true }, string]>([

@@ -7,7 +7,7 @@ import { taskRunner } from '../../../../test/support/task-runner'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { AskEvent } from '../../../shared/tasks'
 import { DshClient } from '../../connections/backend/dsh-client'
-import { durationText } from './snapshot'
+import { askFmtDur } from './snapshot'
 
 const limits = vi.hoisted(() => ({ ASK_TIMEOUT_MS: 600_000 }))
 vi.mock('../limits', async original => ({
@@ -165,5 +165,5 @@ test('a backend that stays silent costs the time limit, and keeps no session', a
 })
 
 test('durations', () => {
-  expect([-5, 59_499, 59_500, 3_600_000].map(durationText)).toEqual(['0 秒', '59 秒', '1 分 0 秒', '1 小时 0 分'])
+  expect([-5, 59_499, 59_500, 3_600_000].map(askFmtDur)).toEqual(['0 秒', '59 秒', '1 分 0 秒', '1 小时 0 分'])
 })

@@ -27,7 +27,7 @@ export function buildProgressContext(task: LiveTask, awaitsConfirmation: boolean
   return lines(
     `[任务] ${task.message.slice(0, 800) || '（无描述）'}`,
     `[状态] ${statusText(task.status)}｜第 ${task.round || 1} 轮｜模式：${task.mode || 'single'}` +
-      `｜已耗时：${durationText(awakeMs(begin, task.endedAt ?? now))}${fact('错误', task.error, 300)}`,
+      `｜已耗时：${askFmtDur(awakeMs(begin, task.endedAt ?? now))}${fact('错误', task.error, 300)}`,
     `[进度] 步骤共 ${steps.length} 个，已完成 ${done} 个${current < 0 ? '' : `，当前第 ${current + 1} 步执行中`}`,
     projectDir && `[输出目录] ${projectDir}`,
     mainFile && `[主载体文件] ${mainFile.path}（每步完成后软件会校验是否真实改动并请用户确认）`,
@@ -50,11 +50,11 @@ function filesShown(files: string[]): string {
 function stepLine(step: LiveStep, index: number, taskBegin: number, now: number): string {
   const { status, endedAt } = step
   const begin = step.startedAt || taskBegin
-  const unfinished = status === 'running' ? `${durationText(awakeMs(begin, now))}（进行中）` : '未开始'
+  const unfinished = status === 'running' ? `${askFmtDur(awakeMs(begin, now))}（进行中）` : '未开始'
   const written = step.output || streamedText(step) || step._partialText || ''
   return (
     `  第${index + 1}步「${(step.agentName || step.agentId || 'Agent').slice(0, 40)}」：${statusText(status)}` +
-    `｜耗时 ${endedAt ? durationText(awakeMs(begin, endedAt)) : unfinished}｜工具调用 ${toolEventsOf(step).length} 次` +
+    `｜耗时 ${endedAt ? askFmtDur(awakeMs(begin, endedAt)) : unfinished}｜工具调用 ${toolEventsOf(step).length} 次` +
     `｜已生成 ${written.length} 字${fact('错误', step.error, 200)}`
   )
 }
@@ -68,7 +68,7 @@ function details(step: LiveStep, taskBegin: number, now: number): string {
   const listed = calls.slice(-10)
   const remark = silence > LONG_SILENCE_MS ? '（较久没有新动作，可能正在长时间生成或执行脚本）' : ''
   return lines(
-    `[最近动作] 距最后一次事件约 ${durationText(silence)}${remark}`,
+    `[最近动作] 距最后一次事件约 ${askFmtDur(silence)}${remark}`,
     reasoning && `[模型推理（尾段）]\n…${reasoning.slice(-TAIL_CHARS)}`,
     calls.length > 0 &&
       lines(`[最近工具调用（共 ${calls.length} 条，未尾 ${listed.length} 条）]`, ...listed.map(toolLine)),
@@ -87,7 +87,7 @@ const lines = (...texts: (string | false | null | undefined)[]): string => texts
 const fact = (label: string, text: string, most: number): string => (text ? `｜${label}：${text.slice(0, most)}` : '')
 const statusText = (status: string): string => STATUS_TEXTS[status] ?? (status || '未知')
 
-export function durationText(ms: number): string {
+export function askFmtDur(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000))
   const minutes = Math.floor(seconds / 60)
   if (seconds < 60) return `${seconds} 秒`

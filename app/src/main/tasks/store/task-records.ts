@@ -41,22 +41,22 @@ export class TaskRecords {
   }
 
   readDetail({ id }: LiveTask): Partial<Detail> | null {
-    const name = this._detailOf(id)
+    const name = this._detailKey(id)
     const detail = this._read<Partial<Detail> | null>(name, null)
     if (this._common.storeIsRefused(name)) throw new Error('这个任务的过程记录现在读不出来，请稍后再试')
     return detail
   }
 
   writeDetail({ id }: LiveTask, detail: Partial<Detail>): void {
-    this._common.storeWrite(this._common.secretProtector(), this._detailOf(id), detail)
+    this._common.storeWrite(this._common.secretProtector(), this._detailKey(id), detail)
   }
 
   async writeDetailLater({ id }: LiveTask, detail: Detail): Promise<void> {
-    await this._common.storeWriteLater(this._common.secretProtector(), this._detailOf(id), detail)
+    await this._common.storeWriteLater(this._common.secretProtector(), this._detailKey(id), detail)
   }
 
   removeDetail({ id }: LiveTask): void {
-    this._common.storeRemove(this._detailOf(id))
+    this._common.storeRemove(this._detailKey(id))
   }
 
   private _read<T>(name: string, fallback: T): T {
@@ -67,7 +67,7 @@ export class TaskRecords {
     return `tasks:${this._scope}`
   }
 
-  private _detailOf(id: string): string {
+  private _detailKey(id: string): string {
     return `taskdetail:${this._scope}:${id}`
   }
 }

@@ -17,7 +17,7 @@ import { isDraft } from './file-names'
 import type { FinalDelivery } from './final-text'
 
 /** Only at the top of the round's folder and of each member's, and nothing that anybody has delivered, whatever it is called. */
-export async function removeDrafts(context: TeamContext, round: TeamRound, delivery: FinalDelivery) {
+export async function cleanupProcessFiles(context: TeamContext, round: TeamRound, delivery: FinalDelivery) {
   const delivered = [...delivery.files, ...round.assignments.flatMap(({ artifacts }) => artifacts)]
   const paths = [...delivered.map(({ path }) => path), delivery.finalFile, round._pmFirstFile, round._contractFile]
   const kept = new Set(paths.map(path => pathKey(path ?? '')))
@@ -41,7 +41,7 @@ export async function removeDrafts(context: TeamContext, round: TeamRound, deliv
   )
 }
 
-export async function reportStrayFiles(context: TeamContext, round: TeamRound, { text, files }: FinalDelivery) {
+export async function postDeliverCheck(context: TeamContext, round: TeamRound, { text, files }: FinalDelivery) {
   const mentioned = [
     round.userText,
     text,

@@ -42,7 +42,7 @@ interface Result {
 }
 
 /** Fails when the call that merges does. */
-export async function mergeReviewed(context: TeamContext, round: TeamRound): Promise<FinalDelivery> {
+export async function pmMergeFinal(context: TeamContext, round: TeamRound): Promise<FinalDelivery> {
   const done = round.assignments.filter(({ status }) => status === 'done')
   const works = await gatherWork(context, round, done)
   const beside = besideDocument(works)

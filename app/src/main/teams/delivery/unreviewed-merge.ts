@@ -18,7 +18,7 @@ import { ownFiles } from './own-files'
 import { type Chapter, chapterIn, gatherWork } from './works'
 
 /** Never fails. */
-export async function mergeUnreviewed(context: TeamContext, round: TeamRound, reason: string): Promise<FinalDelivery> {
+export async function detMergeFinal(context: TeamContext, round: TeamRound, reason: string): Promise<FinalDelivery> {
   const say = (text: string) => systemSays(context, round, text)
   const assignments = await Promise.all(
     round.assignments.map(async assignment => {

@@ -17,7 +17,7 @@ import { awaitPlanConfirm } from './decisions'
 import { keepForRedo, runWithRedos } from './member-run'
 import { reportFailure } from './member-task'
 import { openQuestionsOf } from './plan-reply'
-import { checkUnderstanding } from './understanding'
+import { memberAck } from './understanding'
 
 interface Contract {
   memberId: string
@@ -125,7 +125,7 @@ async function runContractMember(
   if (member) {
     Object.assign(assignment, { status: 'running', startedAt: Date.now() })
     showState(context, round)
-    await checkUnderstanding(context, round, member, assignment)
+    await memberAck(context, round, member, assignment)
     if (round._contractFeedback) {
       assignment._correctionPrefix = contractRevisionLine(round._contractFeedback)
       keepForRedo(assignment)

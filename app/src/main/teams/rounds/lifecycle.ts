@@ -4,7 +4,7 @@ import { errorText } from '../../../system/util'
 import { nameUnable } from '../able-members'
 import type { TeamContext } from '../context'
 import { roundStats } from '../delivery/statistics'
-import { mergeUnreviewed } from '../delivery/unreviewed-merge'
+import { detMergeFinal } from '../delivery/unreviewed-merge'
 import type { TeamRound } from '../round'
 import { pmSays, setStatus, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
@@ -24,7 +24,7 @@ export async function runRound(context: TeamContext, round: TeamRound, { isResum
     await carryOut(context, round, isResumed)
     roundStats(context, round)
   } catch (error) {
-    await failRound(context, round, errorText(error), isResumed)
+    await roundFail(context, round, errorText(error), isResumed)
   }
   endRound(context, round)
 }
@@ -71,10 +71,10 @@ function receiptOf({ forceNew, prevHistory }: TeamRound): string {
 }
 
 /** A stop makes the call fail that it has ended. That is no news to the user. */
-async function failRound(context: TeamContext, round: TeamRound, reason: string, isResumed: boolean): Promise<void> {
+async function roundFail(context: TeamContext, round: TeamRound, reason: string, isResumed: boolean): Promise<void> {
   context.log(`群「${teamOf(context, round).name}」编排异常: ${reason}`)
   if (!round._finalFile && !round.stopped) {
-    round._finalFile = (await mergeUnreviewed(context, round, `本轮执行异常中止：${reason}`)).finalFile
+    round._finalFile = (await detMergeFinal(context, round, `本轮执行异常中止：${reason}`)).finalFile
   }
   round.status = round.stopped ? 'stopped' : 'failed'
   if (round.stopped) return

@@ -8,7 +8,7 @@ import { memberSays, pmTells, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import type { TaskEnd } from '../round-state'
 import { type MemberEnd, reportFailure, runMemberTask } from './member-task'
-import { checkUnderstanding } from './understanding'
+import { memberAck } from './understanding'
 
 /** Leaves the outcome in the assignment. Never fails. */
 export async function runAssignment(
@@ -30,7 +30,7 @@ export async function runAssignment(
     if (!assignment.aborted) {
       memberSays(context, round, assignment, 'ack', '收到，开始执行。过程节点我会实时上报到群里。', { zeroToken: true })
     }
-    await checkUnderstanding(context, round, member, assignment)
+    await memberAck(context, round, member, assignment)
     if (round.stopped) return
     const { status } = await runWithRedos(context, round, member, assignment, policy)
     if (status !== 'timeout') return

@@ -3,10 +3,10 @@ import type { TeamPolicy } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
-import { removeDrafts, reportStrayFiles } from '../delivery/clean-up'
+import { cleanupProcessFiles, postDeliverCheck } from '../delivery/clean-up'
 import { keepEarlier } from '../delivery/earlier-version'
-import { mergeReviewed } from '../delivery/final-merge'
-import { mergeUnreviewed } from '../delivery/unreviewed-merge'
+import { pmMergeFinal } from '../delivery/final-merge'
+import { detMergeFinal } from '../delivery/unreviewed-merge'
 import { labelled, lines } from '../prompts/lines'
 import { memberName, memberOf, newAssignment, type TeamAssignment, type TeamPlan, type TeamRound } from '../round'
 import { pmSays, pmTells, setStatus, showState, systemSays } from '../round-chat'
@@ -108,7 +108,7 @@ const runMembers = (context: TeamContext, round: TeamRound, policy: TeamPolicy):
 
 async function deliverWhatIsThere(context: TeamContext, round: TeamRound): Promise<void> {
   endStopped(context, round, '本轮已停止（部分主业务Agent可能未完成，最终复核未执行）。')
-  const { finalFile, text, files } = await mergeUnreviewed(context, round, '本轮被停止，未进入模型最终汇总')
+  const { finalFile, text, files } = await detMergeFinal(context, round, '本轮被停止，未进入模型最终汇总')
   round._finalFile = finalFile
   if (finalFile) pmSays(context, round, 'final', text, { files })
 }
@@ -117,16 +117,16 @@ async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
   saveRound(context, round)
   setStatus(context, round, 'reviewing')
   pmSays(context, round, 'progress', '🔍 成员都已收工，正在检查并交付成果…')
-  const delivery = await mergeReviewed(context, round).catch(error => {
+  const delivery = await pmMergeFinal(context, round).catch(error => {
     context.log(`最终汇总失败，转确定性兜底合并: ${errorText(error)}`)
-    return mergeUnreviewed(context, round, `最终汇总模型调用失败：${errorText(error)}`)
+    return detMergeFinal(context, round, `最终汇总模型调用失败：${errorText(error)}`)
   })
   round._finalFile = delivery.finalFile
-  await removeDrafts(context, round, delivery)
+  await cleanupProcessFiles(context, round, delivery)
   pmSays(context, round, 'final', delivery.text, { generated: 'model', files: delivery.files })
   if (!round.stopped) round.status = delivery.ok ? 'done' : 'failed'
   // The delivery has been told, and the look through its folder may take a while.
   oweRow(context, round)
   flushLog(context, round.teamId)
-  await reportStrayFiles(context, round, delivery)
+  await postDeliverCheck(context, round, delivery)
 }

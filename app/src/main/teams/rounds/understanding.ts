@@ -11,7 +11,7 @@ import { teamOf } from '../round-home'
 
 const TIMEOUT_MS = 120_000
 
-export async function checkUnderstanding(
+export async function memberAck(
   context: TeamContext,
   round: TeamRound,
   member: TeamMember,

@@ -76,7 +76,7 @@ const givesUpChanges = () =>
 export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () => void, auto: boolean): Promise<void> {
   const names = await inputNamesOf(draft.id)
   const panel = new RunPanel(area, names, draft, drawAll)
-  if (auto && names.length === 0) await panel.run()
+  if (auto && names.length === 0) await panel.doRun()
 }
 
 const panelView = (names: readonly string[]): Markup => html`
@@ -100,17 +100,17 @@ class RunPanel {
     setMarkup(_area, panelView(names))
     this._start = $('[data-do=run]', _area)
     this._output = $('.flow-output', _area)
-    this._start.addEventListener('click', () => this.run())
+    this._start.addEventListener('click', () => this.doRun())
   }
 
-  async run(): Promise<void> {
+  async doRun(): Promise<void> {
     const inputs = typedInputs(this._area)
     window.forgetEdits(this._area)
     const waiting = '正在真执行，请稍候…（有 AI 节点时可能要几十秒）'
     const [start, output] = [this._start, this._output]
     const result = await showRun({ id: this._draft.id, inputs }, { start, output, waiting })
     if (result?.ok) output.append(elementOf(AFTER_SUCCESS))
-    else if (result) this._offerRepair(inputs)
+    else if (result) this._bindRepair(inputs)
     this._showVerdict()
   }
 
@@ -120,7 +120,7 @@ class RunPanel {
     if (output.isConnected) area.scrollTop += output.getBoundingClientRect().top - area.getBoundingClientRect().top - 49
   }
 
-  private _offerRepair(inputs: Record<string, string>): void {
+  private _bindRepair(lastInputs: Record<string, string>): void {
     const offer = this._output.appendChild(elementOf(repairBlockHtml(this._draft)))
     const repair = $<HTMLButtonElement>('[data-do=repair]', offer)
     const tell = (text: string) => $('[role=status]', offer).replaceChildren(text)
@@ -130,7 +130,9 @@ class RunPanel {
       if (!modelId) return tell('请先到「🔌 大模型设置」里配一个模型')
       if (!(await agreesToRepeat(id))) return
       tell('AI 正在看失败原因并改编排…（要 30 秒到 1 分钟）')
-      const answer = await whileBusy(repair, () => answerOrReason(API.flowAiRepair({ id, inputs, modelId, round: 0 })))
+      const answer = await whileBusy(repair, () =>
+        answerOrReason(API.flowAiRepair({ id, inputs: lastInputs, modelId, round: 0 })),
+      )
       if (!answer.ok) return tell(`修复没成功：${answer.message}`)
       tellEdited(answer.value.editedSkills)
       await this._takeRepaired()
