@@ -28,6 +28,8 @@ const BUSY_HINT =
   '模型接口繁忙，暂时轮不到本次请求，通常是同时使用的人较多。请稍后重试，或换一个模型；经常如此时，请向服务商申请提高并发上限'
 const SPENT_HINT = '账户的余额或额度已用完。请到服务商处充值或提高额度，或换一个模型'
 
+const toolCall400Hint = (body: string): string => (says(body, 'calls no functions') ? TOOL_CALL_HINT : GENERAL_400_HINT)
+
 /** The whole message for a fault of the provider's own server. */
 function model5xxHint(status: number, body: string): string {
   const words = innerMessage(body)
