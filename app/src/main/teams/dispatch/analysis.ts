@@ -27,13 +27,15 @@ interface ManagerAnalysis {
   dispatches: unknown[]
   /** What somebody else has said to it was about something else. */
   isOtherMatter: boolean
-  /** To a mere question about the split that waits. */
+  /** To a mere question about the split that waits, or about what the teams do. */
   answer: string
 }
 
 interface Remark {
   feedback: string
   isFromAnother: boolean
+  /** What the teams do, where the goal may be a mere question about that. */
+  work?: string
 }
 
 type GivenGoal = Pick<ManagerPendingPlan, 'text' | 'projectDir' | 'sender'>
@@ -81,17 +83,18 @@ async function askManager(
   return replyOf(context.deps.run.getTask(id))
 }
 
-function readAnalysis(text: string, { feedback, isFromAnother: isOthers }: Remark): ManagerAnalysis {
+function readAnalysis(text: string, { feedback, isFromAnother: isOthers, work }: Remark): ManagerAnalysis {
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
   const isOtherMatter = isOthers && inWords(reply?.isForGoal).toLowerCase() === 'false'
-  const answer = feedback && !reply?.dispatches ? inWords(reply?.answer) : ''
+  const dispatches = [reply?.dispatches ?? []].flat()
+  const answer = (feedback || work) && dispatches.length === 0 ? inWords(reply?.answer) : ''
   if (!reply?.dispatches && !isOtherMatter && !answer)
     throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
     mode: reply?.mode === 'direct' ? 'direct' : 'decompose',
     plan: inWords(reply?.plan),
-    dispatches: [reply?.dispatches ?? []].flat(),
+    dispatches,
     isOtherMatter,
     answer,
   }
@@ -101,7 +104,7 @@ async function analysisRequest(
   context: TeamContext,
   group: ManagerGroupRecord,
   goal: GivenGoal,
-  { feedback, isFromAnother: isOthers }: Remark,
+  { feedback, isFromAnother: isOthers, work }: Remark,
 ): Promise<string> {
   const { name, manager } = group
   const present = presentTeams(context, group).filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
@@ -117,6 +120,8 @@ async function analysisRequest(
     '【你的总体执行准则（必须遵循）】用最短的时间、最少的 token 达成目标：任务能对应到具体多Agent群的，直接派发，不做多余拆解；只有目标笼统且没有指定群时才拆解，并按总用时最短、token 最少来安排（能并行就并行，不重复调用模型）。',
     `【下属多Agent群项目经理（名册）】\n${roster.join('\n')}`,
     `【用户任务/总目标】${goal.text}`,
+    work && `【各群现在的情况】\n${work}`,
+    work && '用户只是询问这些情况、没有提出要求时，只返回 {"answer": "给用户的回答"}，不派发任何群。',
     feedback && `【用户对上一版拆解方案的意见（必须据此调整后重新给出）】\n${feedback}`,
     feedback && '这条意见只是提问、没有要求改动方案时，只返回 {"answer": "给用户的回答"}，方案保持不变。',
     isOthers &&

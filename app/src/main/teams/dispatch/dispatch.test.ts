@@ -175,6 +175,21 @@ test('a mere question about a split, or about a team’s plan, leaves both waiti
   expect([askedOf('plan').length, askedOf('manager').length]).toEqual([2, 2])
 })
 
+test('typed while the teams work, a mere question is answered and is no goal, and a wish in the form of one is', async () => {
+  const { send, cards, chat, answers, askedOf, get } = await group({ manager: splitOver('一', 'direct') })
+  send()
+  await cards(1)
+  answers.manager = ['都好。\n{"answer": "一组的计划在等你确认", "dispatches": []}']
+  send('一那边还顺利吗')
+  await expect.poll(chat).toContain('答：一组的计划在等你确认')
+  expect(askedOf('manager')[1]!.text).toMatch(/【各群现在的情况】[\s\S]*【「一」在等用户确认】\n[\s\S]*分头写/)
+  expect(get().history.map(({ userText, status }) => [userText, status])).toEqual([['总目标', 'running']])
+  answers.manager = splitOver('二', 'direct')
+  send('二能不能写一份周报')
+  await cards(2)
+  expect(get().history.map(({ userText }) => userText)).toEqual(['二能不能写一份周报', '总目标'])
+})
+
 test('sent back, a split is analysed again and dispatched unasked; a second failure ends the goal', async () => {
   const { ask, send, splitWaits, cards, endsAs, managerId, askedOf, answers, services } = await group({
     manager: splitOver('一二'),

@@ -6,9 +6,10 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { voicesOf } from '../managers/chat'
 import { changeManager, requireManager } from '../managers/records'
-import { newGoalIn } from '../orders'
+import { mayAsk, newGoalIn } from '../orders'
 import { MAX_HISTORY } from '../records'
 import type { Decision, Sender } from '../round'
+import { isAtWork, workInWords } from './group-work'
 import { lead } from './leading'
 import { acceptSplit, sendSplitBack, split } from './splitting'
 
@@ -25,6 +26,7 @@ export function submitManager(
   const newGoal = newGoalIn(said)
   if (!newGoal && lead(context, group.id, said, sender)) return { status: 'answered' }
   const text = newGoal ?? said
+  const work = !newGoal && mayAsk(said) && isAtWork(context, group.id) ? workInWords(context, group.id) : undefined
   const entry: ManagerHistoryEntry = {
     id: `h_${randomHex(10)}`,
     userText: truncate(text, 120),
@@ -37,11 +39,11 @@ export function submitManager(
   changeManager(context, group, { history: [entry, ...group.history].slice(0, MAX_HISTORY) })
   const { user, manager } = voicesOf(context, group.id, sender)
   user('task', said)
-  manager('ack', '收到，我先分析你的任务目标，再拆解派发到各多Agent群项目经理执行。', { zeroToken: true })
+  const receipt = work ? '收到，我先看一下。' : '收到，我先分析你的任务目标，再拆解派发到各多Agent群项目经理执行。'
+  manager('ack', receipt, { zeroToken: true })
   // Its failure is in the chat.
-  split(context, group.id, { text, historyId: entry.id, sender, projectDir: projectRootDir(context.deps) }).catch(
-    () => {},
-  )
+  const projectDir = projectRootDir(context.deps)
+  split(context, group.id, { text, historyId: entry.id, sender, projectDir }, { work }).catch(() => {})
   return { status: 'analyzing' }
 }
 

@@ -61,6 +61,15 @@ function stopSplitting(context: TeamContext, groupId: string): boolean {
   return isPending || analyses.length > 0
 }
 
+/** For a model that is to answer a question about it. */
+export const workInWords = (context: TeamContext, groupId: string): string =>
+  lines(
+    progressOfGroup(context, groupId),
+    ...managerPendingTeamConfirms(context, groupId).map(
+      ({ teamName, text }) => `【「${teamName}」在等用户确认】\n${text}`,
+    ),
+  )
+
 export function progressOfGroup(context: TeamContext, groupId: string): string {
   if (analysesOf(context, groupId).length > 0) return '正在分析目标，还没有派发。'
   if (context.managerPending.has(groupId)) return '拆解方案在等你确认：回复「确认执行」直接派发；要调整请直接回复意见。'

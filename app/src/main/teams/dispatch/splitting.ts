@@ -5,7 +5,7 @@ import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import type { ManagerDispatch, ManagerPendingPlan } from '../manager-state'
 import { voicesOf } from '../managers/chat'
-import { changeEntry, emitManagerState, requireManager } from '../managers/records'
+import { changeEntry, dropEntry, emitManagerState, requireManager } from '../managers/records'
 import { mayAsk } from '../orders'
 import { isFromAnother, type Sender } from '../round'
 import { previousRound } from '../rounds/follow-up'
@@ -24,22 +24,30 @@ interface Wishes {
   /** What stays as it is if that was a mere question, or said by somebody else of something else. */
   waiting?: ManagerPendingPlan
   isFromAnother?: boolean
+  /** What the teams do, where the goal may be a mere question about that. */
+  work?: string
 }
 
 export async function split(context: TeamContext, groupId: string, goal: Goal, wishes: Wishes = {}) {
-  const { feedback = '', asksAgain = feedback === '', waiting, isFromAnother: isOthers = false } = wishes
+  const { feedback = '', asksAgain = feedback === '', waiting, isFromAnother: isOthers = false, work } = wishes
   // As they are now: one that is deleted during the analysis fails its dispatch, and isn't passed over in silence.
   const { teams } = context
   const { manager } = voicesOf(context, groupId)
   try {
-    const remark = { feedback, isFromAnother: isOthers }
+    const remark = { feedback, isFromAnother: isOthers, work }
     const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, remark)
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })
       return { status: 'stopped' as const }
     }
     if (waiting && analysis.isOtherMatter) return keepWaiting(context, groupId, waiting, refusalOf(waiting, feedback))
-    if (waiting && analysis.answer) return keepWaiting(context, groupId, waiting, `答：${analysis.answer}`)
+    if (analysis.answer) {
+      const answer = `答：${analysis.answer}`
+      if (waiting) return keepWaiting(context, groupId, waiting, answer)
+      manager('inspect', answer, { generated: 'model' })
+      dropEntry(context, groupId, goal.historyId)
+      return { status: 'answered' as const }
+    }
     const { mode, plan, dispatches: items } = analysis
     manager('plan', `【目标拆解】${plan || '（无）'}`, { generated: 'model' })
     const made = { ...goal, plan, ...normalizeManagerDispatches(teams, requireManager(context, groupId), items) }

@@ -153,19 +153,30 @@ export function changeManager(
   return getManager(context, group.id)
 }
 
-/** Happens in the background, where nobody could be told of a failure. The user may have removed entry or group. */
-export function changeEntry(
+export const changeEntry = (
   context: TeamContext,
   groupId: string,
   historyId: string,
   change: Partial<ManagerHistoryEntry>,
+): void =>
+  changeHistory(context, groupId, history =>
+    history.map(entry => (entry.id === historyId ? { ...entry, ...change } : entry)),
+  )
+
+/** What was taken for a goal at first was none. */
+export const dropEntry = (context: TeamContext, groupId: string, historyId: string): void =>
+  changeHistory(context, groupId, history => history.filter(({ id }) => id !== historyId))
+
+/** Happens in the background, where nobody could be told of a failure. The user may have removed entry or group. */
+function changeHistory(
+  context: TeamContext,
+  groupId: string,
+  change: (history: ManagerHistoryEntry[]) => ManagerHistoryEntry[],
 ): void {
   const group = findManager(context, groupId)
   if (!group) return
   try {
-    changeManager(context, group, {
-      history: group.history.map(entry => (entry.id === historyId ? { ...entry, ...change } : entry)),
-    })
+    changeManager(context, group, { history: change(group.history) })
   } catch (error) {
     context.log(`任务清单保存失败: ${errorText(error)}`)
   }

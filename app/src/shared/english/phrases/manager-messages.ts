@@ -58,6 +58,7 @@ export const managerMessages: MessageForms = {
   ],
   inspect: [
     ['✅ 已确认{names}的方案，开始执行。', '✅ Confirmed the plans of {1}. Work begins.'],
+    ['「{text}」答：{rest}', 'On "{1}": {2}'],
     ['已把你的意见转告{names}。', 'Your wish has been passed on to {1}.'],
     [
       '{names}都在等你确认。请写明意见给哪个群；全部同意就回复「确认执行」，派发新目标请以「新建任务：」开头。',

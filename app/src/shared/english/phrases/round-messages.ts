@@ -51,6 +51,7 @@ export const roundMessages: MessageForms = {
       '收到过程调整要求，我评估后跟进（不会中断整轮；要停止整轮请单独发送「停止」）。',
       `Got your change. I'll assess it and follow up while the round goes on. To end the round, send just "stop".`,
     ],
+    ['收到，我先看一下。', "Got it. I'll have a look."],
     [
       '收到。我先看这条消息是不是针对正在执行的任务。',
       "Got it. I'll first see whether this is about the task at hand.",
