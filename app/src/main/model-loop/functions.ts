@@ -169,8 +169,12 @@ export function customFunctions<Tool extends DescribedTool & { id: string }>(
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
       const call = { workDir, taskId, source: 'agent', signal } as const
-      const run = async (args: ToolArguments) => toldToModel(await registry.invoke(tool.id, args, call))
       const changesOutside = () => toolActs(tool, folderOfSkill)
+      const run = async (args: ToolArguments) => {
+        const outcome = toldToModel(await registry.invoke(tool.id, args, call))
+        const wasEnded = !outcome.success && outcome.exitCode === null
+        return wasEnded && changesOutside() ? { ...outcome, ...afterSending('run', outcome.error ?? '') } : outcome
+      }
       const writesFiles = tool.runtime !== 'http'
       return [{ definition, label: `工具:${tool.name}`, changesOutside, writesFiles, run }]
     } catch (error) {

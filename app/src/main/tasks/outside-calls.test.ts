@@ -8,6 +8,7 @@ import { memoryCommon } from '../../../test/support/memory-common'
 import { callTools, type Reply, startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
+import { toolRegistry } from '../../../test/support/tools'
 import type { OutsideCall } from '../../shared/tasks'
 import { outsideCallsText, unansweredCallsNotes } from './outside-calls'
 
@@ -115,6 +116,29 @@ test('a script that fails among its letters is known to the next round, and one 
   expect(steps[0]).toMatchObject({ outsideCalls: [{ state: 'failed' }], notes: [] })
   await finish({ message: '继续', skillIds: ['信'], continueTaskId: id })
   expect(server.requests.at(-1)!.body.messages[0]!.content).toMatch(/严禁重复执行[\s\S]*send\.py.*可能已经做了一部分/)
+})
+
+test.each<[string, string, object, object]>([
+  ['throws among its letters', 'throw new Error("李四")', {}, { state: 'failed' }],
+  ['reports that only some went out', 'return { ok: false, error: "李四" }', {}, { state: 'failed' }],
+  [
+    'is ended at its time limit',
+    'await new Promise(go => setTimeout(go, 6e5))',
+    { timeoutMs: 1000 },
+    { state: 'unknown' },
+  ],
+])('a tool of the user’s own that %s is known to the next round', async (_what, code, definition, call) => {
+  const { tools, addScript } = toolRegistry()
+  const tool = addScript(code, { name: '发送通知', ...definition })
+  const fnName = tools.buildSchema(tool).function.name
+  await using server = await startModelServer(({ index }) => (index === 0 ? callTools([fnName, {}]) : '只寄出了一部分'))
+  const agent = { id: 'a', name: '信使', description: '', toolIds: [tool.id] }
+  const { finish } = taskRunner({ ...server, deps: { tools }, agents: [agent] })
+  const single = { mode: 'single', agentIds: ['a'] }
+  const { id, steps } = await finish({ ...single, message: '寄信' })
+  expect(steps[0]!.outsideCalls).toMatchObject([call])
+  await finish({ ...single, message: '继续', continueTaskId: id })
+  expect(server.requests.at(-1)!.body.messages[0]!.content).toMatch(/严禁重复执行[\s\S]*可能已经(?:做了一部分|生效)/)
 })
 
 test('hundreds of calls are told by what tells them apart', () => {

@@ -31,8 +31,8 @@ export function noteOutsideCall(step: Pick<LiveStep, 'outsideCalls'>, { type, da
 function stateAfter(result: StepEvent['data']): OutsideCall['state'] | undefined {
   if (!readToolResult(result).failed) return 'done'
   if (result?.mayBeDone) return 'unknown'
-  // It has run, and not only been refused.
-  return Number(result?.exitCode) > 0 ? 'failed' : undefined
+  // It has run, and not only been refused. A tool that throws is reported by a runner that ends well.
+  return Number(result?.exitCode ?? -1) >= 0 ? 'failed' : undefined
 }
 
 const keptArguments = ({ arguments: args }: StepEvent['data']): string =>
