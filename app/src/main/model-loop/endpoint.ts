@@ -57,8 +57,8 @@ export class Endpoint {
       this._makeRoom()
       const response = await this._run.post(this._parameters)
       if (response.ok) {
-        const answer = await this._run.read(response)
-        if (this._isSilence(answer)) continue
+        const answer = await this._run.read(response).catch(error => this._run.waitIfBusy(error))
+        if (!answer || this._isSilence(answer)) continue
         // Of calls that were cut, those that are complete can still be carried out.
         if (answer.calls.length === 0 || answer.finishReason !== 'length') this._run.failIfCut(answer)
         return answer

@@ -2,13 +2,21 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { freePort } from '../../../test/support/free-port'
 import { type Piece, type Reply, startModelServer } from '../../../test/support/model-server'
 import { standaloneStep } from '../../../test/support/standalone-step'
+import { streamedText } from '../tasks/events'
 
-const limits = vi.hoisted(() => ({ segment: 0, pause: 0 }))
+const limits = vi.hoisted(() => ({ segment: 0, pause: 0, patience: 0 }))
 vi.mock('./limits', async original => ({
   ...(await original<object>()),
   get STANDALONE_SEGMENT_TIMEOUT_MS() {
     return limits.segment
   },
+  get BUSY_PATIENCE_MS() {
+    return limits.patience
+  },
+}))
+vi.mock('../connections/chat-models/busy', async original => ({
+  ...(await original<object>()),
+  ownPause: () => limits.pause,
 }))
 vi.mock('../connections/chat-models/limits', async original => ({
   ...(await original<object>()),
@@ -16,7 +24,7 @@ vi.mock('../connections/chat-models/limits', async original => ({
     return limits.pause
   },
 }))
-beforeEach(() => void Object.assign(limits, { segment: 1_200_000, pause: 1 }))
+beforeEach(() => void Object.assign(limits, { segment: 1_200_000, pause: 1, patience: 3_600_000 }))
 
 test('streams an answer: what was asked, what is shown, what it cost', async () => {
   await using server = await startModelServer([
@@ -129,6 +137,27 @@ test('a lost network and a busy provider are waited for, longer each time, and t
   expect(notices).toEqual([...Array(4).fill(unreachable), waiting, '【软件自动续接 1/3】因网络/连接中断', unreachable])
 })
 
+test('a provider that is busy in the middle of its answer is waited for like one that refuses, until patience ends', async () => {
+  const turnedAway: Reply = { body: 'data: {"error":{"message":"try later","code":429}}\n\n' }
+  const busy: Reply[] = [turnedAway, turnedAway, ['方', { error: '429 rate limit' }], ['案', { error: 'Overloaded' }]]
+  const end = ['。', { usage: { prompt_tokens: 1 } }]
+  await using server = await startModelServer(({ index }) => busy[index] ?? [end, busy[2]!, turnedAway][index - 4]!)
+  const { run, step } = standaloneStep({ baseURL: server.baseURL })
+  expect(await run()).toBe('方案。')
+  expect(step._autoResumeCount).toBeUndefined()
+  const conversations = server.requests.map(({ body }) => body.messages.slice(2).map(({ content }) => content))
+  expect(conversations.slice(0, 3)).toEqual([[], [], []])
+  expect(conversations[4]).toEqual(['方', expect.stringContaining('繁忙'), '案', expect.stringContaining('繁忙')])
+
+  limits.patience = 0
+  const late = standaloneStep({ baseURL: server.baseURL })
+  await expect(late.run()).rejects.toThrow(/^429 rate limit\n（提示：模型接口繁忙/)
+  expect([server.requests.length, streamedText(late.step)]).toEqual([6, '方'])
+  const unserved = standaloneStep({ baseURL: server.baseURL })
+  await expect(unserved.run()).rejects.toThrow(/^try later\n（提示：模型接口繁忙/)
+  expect(unserved.step.tokens.total).toBe(0)
+})
+
 test('an address where nobody answers ends the step after half a minute, and a stop at once', async () => {
   const address = `http://127.0.0.1:${await freePort()}/v1`
   const away = standaloneStep({ baseURL: address })
@@ -166,7 +195,8 @@ test.each([
     { status: 500, error: 'model not found' },
     /^大模型接口返回服务端错误（HTTP 500）：model not found\n（说明/,
   ],
-  ['an error inside the stream', ['半', { error: '额度用完' }], /^额度用完$/],
+  ['an error inside the stream', ['半', { error: '额度用完' }], /^额度用完\n（提示：账户的余额或额度已用完/],
+  ['a lost upstream', ['半', { error: 'upstream connect error' }], /^upstream connect error\n（提示：网关/],
 ] satisfies [string, Reply, RegExp][])('fails at once on %s', async (_what, reply, message) => {
   await using server = await startModelServer([reply, '多余'])
   await expect(standaloneStep({ baseURL: server.baseURL }).run()).rejects.toThrow(message)

@@ -59,10 +59,10 @@ export function autoResumeNotice(
   )
 }
 
-/** What the model is asked, right behind the text that it has written so far. */
+/** What the model is asked, right behind the text that it has written so far. Waiting for a busy provider has no count. */
 export function autoResumeDirective(count: number, max: number, reason: string, withoutFiles = false): string {
   return (
-    `【软件自动续接 · 第 ${count} 次（最多 ${max} 次）】上一次请求${reason}，本步未能一次跑完。` +
+    `【软件自动续接${count > 0 ? ` · 第 ${count} 次（最多 ${max} 次）` : ''}】上一次请求${reason}，本步未能一次跑完。` +
     '软件已自动继续执行，请【紧接着中断处继续完成本步剩余工作】：不要从头重做，不要重复已经输出/已经完成的内容，也不要重新读取同样的文件或重新执行同样的脚本。\n' +
     '\n【你中断前已输出的内容就是你的上一条回复（可能不完整），请无缝接续】\n请直接继续：' +
     (withoutFiles

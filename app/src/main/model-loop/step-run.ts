@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { withoutThoughts } from '../../system/model-replies'
 import { errorText, estimateTokens } from '../../system/util'
 import { readAnswer } from '../connections/chat-models/answer'
+import { ownPause } from '../connections/chat-models/busy'
 import { requestChat } from '../connections/chat-models/chat-request'
 import type { ChatAnswer, OnDelta, ToolCall, Usage } from '../connections/chat-models/chat-stream'
 import { joinAnswer } from '../connections/chat-models/continuation'
@@ -39,6 +40,8 @@ export class StepRun {
   /** While the provider works on a request: what it was offered beside the messages. */
   private _asked: Partial<ChatRequest> | undefined
   private readonly _clock = new StepClock()
+  /** How often and how long a busy provider has been waited for since its last answer. */
+  private _waits = { count: 0, ms: 0 }
 
   constructor(readonly work: ModelWork) {
     const { modelConfig } = work
@@ -100,15 +103,29 @@ export class StepRun {
         this._clock.hear()
         received += piece
       })
+      this._waits = { count: 0, ms: 0 }
       if (!cutAnswerMessage(answer.finishReason)) this._clock.restart()
       const text = withoutThoughts(answer.text)
       this._unfinished.text = text
       this.written = before + this._newIn(text)
       return { ...answer, text }
+    } catch (error) {
+      // Whoever is turned away pays nothing, also where that is told in place of an answer.
+      if (received === '' && kindOf(error) === 'busy') this._asked = undefined
+      throw error
     } finally {
       this._clock.endRequest()
       this._count(answer?.usage ?? null, received)
     }
+  }
+
+  /** A provider may find that it is busy when its answer has begun. The model then goes on when its turn comes. */
+  async waitIfBusy(failure: unknown): Promise<undefined> {
+    const pause = ownPause(this._waits.count)
+    if (kindOf(failure) !== 'busy' || this._waits.ms + pause >= BUSY_PATIENCE_MS) throw failure
+    this._waitWhileBusy(pause)
+    this._askToGoOn('因模型接口繁忙被中断')
+    await this._pause(pause)
   }
 
   /** Puts the model's answer into the conversation, with calls whose results follow. */
@@ -150,7 +167,7 @@ export class StepRun {
     report.interrupted?.(this.written)
     report.resumed?.({ count: this.resumes, chars, notice: notice.trim() })
     this.notify(notice)
-    this._askToGoOn(reason)
+    this._askToGoOn(reason, this.resumes)
     await this._pause(AUTO_RESUME_WAIT_MS)
   }
 
@@ -171,8 +188,8 @@ export class StepRun {
       // Its time limit covers the reading of the answer.
       return AbortSignal.any([signal, this._clock.beginRequest()])
     }
-    const waiting = (pause: number, waited: number) => this._waitWhileBusy(pause, waited)
-    const patience = { attempt, stop: signal, waiting, patienceMs: BUSY_PATIENCE_MS }
+    const waiting = (pause: number) => this._waitWhileBusy(pause)
+    const patience = { attempt, stop: signal, waiting, patienceMs: BUSY_PATIENCE_MS - this._waits.ms }
     return requestChat(modelConfig, request, patience).catch(error => {
       // A provider that we have stopped waiting for has read the request all the same.
       if (error.name === 'AbortError') this._count(null, '')
@@ -180,12 +197,13 @@ export class StepRun {
     })
   }
 
-  private _waitWhileBusy(pause: number, waited: number): void {
+  private _waitWhileBusy(pause: number): void {
     this._asked = undefined
     this._clock.leaveOut(pause)
     this.work.report.waiting?.(pause)
-    const notice = busyNotice(pause, waited)
+    const notice = busyNotice(pause, this._waits.ms)
     if (notice) this.notify(notice)
+    this._waits = { count: this._waits.count + 1, ms: this._waits.ms + pause }
   }
 
   /** Accounts for one request. What the provider doesn't say is estimated by what has come of its answer. */
@@ -212,11 +230,11 @@ export class StepRun {
    * Many models refuse two messages of the user's in a row, or one after a tool's result. So what the model has written
    * stands between them, and where it has written nothing, the request is sent again as it was.
    */
-  private _askToGoOn(reason: string): void {
+  private _askToGoOn(reason: string, count = 0): void {
     const { text, reasoning } = this._unfinished
     this._unfinished = { text: '', reasoning: '' }
     if (text.trim() === '') return
-    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, !this.work.functions)
+    const content = autoResumeDirective(count, AUTO_RESUME_MAX, reason, !this.work.functions)
     this._directive = { role: 'user', content }
     this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, this._directive)
   }

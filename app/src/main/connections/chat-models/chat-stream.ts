@@ -6,8 +6,10 @@
 import { parseObject } from '../../../shared/json'
 import { randomHex } from '../../../system/util'
 import { readContent } from './content'
-import { NotAnAnswerError } from './error-messages'
-import { kindSaid, ModelFailure } from './failure'
+import { limitHint, NotAnAnswerError } from './error-messages'
+import { kindReported, ModelFailure } from './failure'
+import { TIMED_OUT_HINT } from './hints'
+import { isSpent } from './provider-words'
 import { SpokenThoughts } from './spoken-thoughts'
 
 export interface ToolCall {
@@ -98,10 +100,14 @@ const LIMITS = /^(?:max_\w*tokens|model_length|length_limit|token_limit)$/i
 const BROKEN_OFF = '与模型接口的连接中断：'
 
 /** An error that stands in place of an answer, or of its end. */
-function reported(words: string): ModelFailure {
-  const kind = kindSaid(words) ?? 'refused'
-  const isNamed = kind !== 'broken off' && kind !== 'connection lost'
-  return new ModelFailure(isNamed ? words : BROKEN_OFF + words, kind)
+function reported(error: NonNullable<Payload['error']>): ModelFailure {
+  const whole = typeof error === 'string' ? error : JSON.stringify(error)
+  const words = (typeof error === 'string' ? error : error.message) || whole
+  const kind = kindReported(words, whole)
+  if (kind === 'broken off' || kind === 'connection lost') return new ModelFailure(BROKEN_OFF + words, kind)
+  const isLimit = kind === 'busy' || (kind === 'refused' && isSpent(whole))
+  const hint = isLimit ? limitHint(429, whole) : kind === 'timed out' && TIMED_OUT_HINT
+  return new ModelFailure(words + (hint && `\n（提示：${hint}）`), kind)
 }
 
 /** Lines of an event stream that carry no data. */
@@ -179,7 +185,7 @@ class Collector {
   }
 
   private _take({ error, usage, choices }: Payload, source: string): void {
-    if (error) throw reported((typeof error === 'string' ? error : error.message) || JSON.stringify(error))
+    if (error) throw reported(error)
     if (!choices && !usage) {
       this._strangeText += source
       return

@@ -61,6 +61,12 @@ export function kindSaid(words: string): FailureKind | undefined {
   return SAID.find(kind => says(words, kind))
 }
 
+/** For an error inside an answer. No status tells there that the provider is busy, but often a code beside the words. */
+export function kindReported(words: string, error: string): FailureKind {
+  const kind = kindSaid(words) ?? 'refused'
+  return kind !== 'window full' && says(error, 'busy') && !isSpent(error) ? 'busy' : kind
+}
+
 /** For an answer that is an HTTP error. A provider that is at fault itself says in its own sentence whether that may pass. */
 export function kindOfRefusal(status: number, body: string): FailureKind {
   if (isBusy({ status })) return 'busy'

@@ -95,10 +95,9 @@ export function zhipuErrorHint(address: string, answer: string): string {
 }
 
 /** A gateway has waited in vain for the model's answer. */
-export const timeOutHint = (answer: string): string =>
-  says(answer, 'gateway timed out')
-    ? '网关等待模型回答超时：模型繁忙，或本次内容较多。请稍后重试，或把任务拆成更小的步骤'
-    : ''
+export const TIMED_OUT_HINT = '网关等待模型回答超时：模型繁忙，或本次内容较多。请稍后重试，或把任务拆成更小的步骤'
+
+export const timeOutHint = (answer: string): string => (says(answer, 'gateway timed out') ? TIMED_OUT_HINT : '')
 
 const HINTS = [
   [

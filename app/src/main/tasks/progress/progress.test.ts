@@ -77,7 +77,7 @@ test('a question is answered piece by piece from where the task stands, and the 
 test.each([
   [{ status: 401, error: 'bad key' }, /^接口返回 HTTP 401：.*\n（提示：HTTP 401 通常表示密钥未被识别/],
   [[{ reasoning: '只想不说' }], /^模型没有返回任何内容/],
-  [['半', { error: '额度用完' }], /^额度用完$/],
+  [['半', { error: '额度用完' }], /^额度用完\n（提示：账户的余额或额度已用完/],
   [['半', { stall: true }], /请求超时/],
 ] satisfies [Reply, RegExp][])('an answer that fails ends once, with its reason: %#', async (reply, message) => {
   await using server = await startModelServer(['完成', reply])
