@@ -47,6 +47,12 @@ export function pmAnswers(context: TeamContext, team: TeamRecord, text: string, 
   post(context, { teamId: team.id, from: pmOf(team), kind, text, meta })
 }
 
+/** What a model has answered outside any round. */
+export function pmReplies(context: TeamContext, team: TeamRecord, answer: string): void {
+  const meta: Meta = { roundId: null, generated: 'model' }
+  post(context, { teamId: team.id, from: pmOf(team), kind: 'inspect', text: `答：${answer}`, meta })
+}
+
 export function pmTells(
   context: TeamContext,
   round: TeamRound,

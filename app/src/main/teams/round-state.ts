@@ -26,11 +26,16 @@ export interface Review {
   isStopped: boolean
 }
 
+export interface HeldGoal extends Goal {
+  /** What the pre-review has found. */
+  problem?: string
+}
+
 export interface RoundState {
   /** By team. One that has ended stays until the next replaces it. */
   rounds: Map<string, TeamRound>
   /** By team: what the pre-review has held back, until the next message. */
-  heldGoals: Map<string, Goal>
+  heldGoals: Map<string, HeldGoal>
   /** By team. */
   reviews: Map<string, Review>
   /** These three by task. */

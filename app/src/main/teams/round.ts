@@ -259,6 +259,15 @@ export const workedMs = ({ startedAt, _workedMs, _resumedAt }: RoundCheckpoint):
 /** The folder of the project that it belongs to. */
 export const projectOf = ({ outDir }: { outDir?: string }): string | undefined => (outDir ? dirname(outDir) : undefined)
 
+/** What it would begin anew with. */
+export const goalOf = (round: TeamRound): Goal => ({
+  text: round.userText,
+  attachments: round.attachments,
+  forceNew: false,
+  sender: round._sender,
+  projectDir: projectOf(round),
+})
+
 /** Whether somebody else than who has given a goal now speaks to it. The user at this computer speaks for everybody. */
 export const isFromAnother = (goal: { sender?: Sender }, { sender }: { sender?: Sender }): boolean =>
   sender !== undefined && (!sender.name || sender.name !== goal.sender?.name || sender.via !== goal.sender.via)

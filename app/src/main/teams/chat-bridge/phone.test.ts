@@ -1,11 +1,13 @@
 /** A team and a management group, led from a phone that sees only what their robots send. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
 import { type Answer, json, planOf, STALLS } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
+import '../../../shared/english'
+import { setLang } from '../../../shared/english/texts'
 import { submitManager } from '../dispatch/dispatch'
 import { saveManager } from '../managers/records'
 import { takeFromPhone } from './routing'
@@ -79,6 +81,35 @@ test('whatever fails or ends is told to the phone', async () => {
   await hears(/没有处理：该群已解散/)
   teams.remove(id)
   await hears(/本群已删除，不再接收任务/)
+})
+
+test.each([
+  [
+    'zh',
+    '写一份三号楼的停水通知',
+    /「写一份说明」还没有完成，这条要求是接着做它吗？\n回复「继续执行」.*；回复「新建」就放弃它/,
+    '新建',
+  ],
+  [
+    'en',
+    'Write a notice for house 3',
+    /"写一份说明", is not finished\. Is this about.*\nReply "continue".*"start over"/,
+    'start over',
+  ],
+] as const)('a whole goal during an interruption is asked about, and begins as it was said: %s', async (...row) => {
+  const [lang, goal, question, anew] = row
+  const { send, hears, restart, hasAsked, answers, ended } = await phone({ 甲: STALLS }, { autoConfirmPlan: true })
+  onTestFinished(() => setLang('zh'))
+  await send('写一份说明')
+  await hasAsked('甲')
+  await restart()
+  setLang(lang)
+  answers.甲 = ['写下的正文']
+  await send('封面换成蓝色')
+  await send(goal)
+  await hears(question)
+  await send(anew)
+  expect(await ended(2)).toMatchObject({ status: 'done', userText: goal })
 })
 
 test('a management group is led by the words that its robot asks for', async () => {

@@ -3,7 +3,7 @@ import { isActive, type TeamRecord } from '../../../shared/teams'
 import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { declines, type Order } from '../orders'
-import { type Goal, projectOf, type TeamRound } from '../round'
+import { type Goal, goalOf, projectOf, type TeamRound } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { answerOf, answerPlan, busyError, type SubmitAnswer, sayToRound, stopByWord } from './adjustment'
 import { roundsOf } from './follow-up'
@@ -48,13 +48,6 @@ const beginAnew: Step = (context, team, { round }) => {
   if (round?.status === 'interrupted') abandon(context, round)
   return goal && open(context, team.id, { ...goal, forceNew: true })
 }
-
-const goalOf = (round: TeamRound) => ({
-  text: round.userText,
-  attachments: round.attachments,
-  sender: round._sender,
-  projectDir: projectOf(round),
-})
 
 const goAhead: Step = (context, team, { order, said, round }) => {
   if (!goesAhead(order) || (round && isActive(round))) return undefined

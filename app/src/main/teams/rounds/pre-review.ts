@@ -2,7 +2,8 @@
 import type { TeamRecord } from '../../../shared/teams'
 import { inWords, readObject } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
-import { replyOf, startTeamTask, stopTeamTask } from '../calls/team-task'
+import { askAside } from '../calls/aside'
+import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { preReviewRequest } from '../prompts/planning'
 import { type Goal, isFromAnother, titleOf } from '../round'
@@ -10,8 +11,6 @@ import { pmAnswers, userSays } from '../round-chat'
 import type { Review } from '../round-state'
 import { findTeam } from '../team-store'
 import { isElsewhere, type SubmitAnswer } from './adjustment'
-
-const TIMEOUT_MS = 120_000
 
 /** Flaws that need no model. The user can have such a goal carried out all the same. */
 const PRE_REVIEW_HARD_RULES: [holds: (goal: string) => boolean, feedback: string][] = [
@@ -33,7 +32,7 @@ export async function reviewGoal(context: TeamContext, team: TeamRecord, goal: G
   })
   if (review.isStopped) return STOPPED
   if (!findTeam(context, team.id)) return ''
-  if (problem) context.heldGoals.set(team.id, goal)
+  if (problem) context.heldGoals.set(team.id, { ...goal, problem })
   say(
     problem
       ? `⚠️ 任务预审发现问题，先跟你确认后再执行：\n${problem}\n\n请修改任务要求后重新发送；若确认无误，请回复「按原要求执行」。`
@@ -81,25 +80,15 @@ async function preReviewTask(context: TeamContext, team: TeamRecord, review: Rev
   }
 }
 
-async function preReviewCall(context: TeamContext, team: TeamRecord, review: Review): Promise<string> {
-  const { run } = context.deps
+function preReviewCall(context: TeamContext, team: TeamRecord, review: Review): Promise<string> {
   const { text } = review.goal
-  const modelConfigId = team.policy.preReviewModelConfigId || team.pm.modelConfigId
-  const { id, ended } = startTeamTask(context, {
-    params: { mode: 'manual', modelConfigId, message: preReviewRequest(team, text) },
-    timeoutMs: TIMEOUT_MS,
+  return askAside(context, team, {
+    message: preReviewRequest(team, text),
     userWords: text,
     purpose: '任务预审',
-    by: { teamId: team.id, role: 'pm' },
+    modelConfigId: team.policy.preReviewModelConfigId || undefined,
+    onStarted(taskId) {
+      review.taskId = taskId
+    },
   })
-  review.taskId = id
-  try {
-    const { status } = await ended
-    if (status !== 'done') throw new Error(`预审未完成(${status})`)
-    return replyOf(run.getTask(id))
-  } finally {
-    stopTeamTask(context, id)
-      .then(() => run.deleteTask(id))
-      .catch(() => {})
-  }
 }

@@ -8,12 +8,14 @@ import { requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { declines, isWholeGoal, newGoalIn, type Order, orderIn, resumes, startsOver } from '../orders'
 import { type Goal, isFromAnother, projectOf, type TeamRound, titleOf } from '../round'
-import { pmAnswers, userSays } from '../round-chat'
-import { isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
+import { pmAnswers, pmReplies, userSays } from '../round-chat'
+import { addToGoal, isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { isThere } from './last-result'
 import { obey } from './obeying'
 import { historyOf, open, openHeld, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
+import { progressOf } from './progress'
+import { answerToQuestion } from './questions'
 import { abandon } from './stopping'
 import { collectLocalFiles, withCaution } from './typed-paths'
 
@@ -33,6 +35,8 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   await requireAnswers(context, id, said, message)
   const goal = await withTypedFiles(context, id, said)
   const { onTaken } = message
+  const told = onTaken ? undefined : await tellAsked(context, id, { ...goal, text: said.text })
+  if (told) return told
   const answer = sayToWork(context, id, goal, onTaken) ?? (onTaken ? undefined : answerHeld(context, id, goal))
   return answer ?? begin(context, id, goal, message)
 }
@@ -67,6 +71,19 @@ async function requireAnswers(
     // It may lie elsewhere by now, and the round begins without it.
     delivered && isThere(delivered),
   ])
+}
+
+/** Answers nothing where the text is for the work itself. */
+async function tellAsked(context: TeamContext, teamId: string, said: Goal): Promise<SubmitAnswer | undefined> {
+  const wasBusy = isBusy(context, teamId)
+  const answer = await answerToQuestion(context, workingTeam(context, teamId), said)
+  const team = workingTeam(context, teamId)
+  // What it was about may have been given up meanwhile.
+  if (!answer && (!wasBusy || isBusy(context, teamId))) return undefined
+  userSays(context, team, said)
+  if (answer) pmReplies(context, team, answer)
+  else pmAnswers(context, team, progressOf(context, team, historyOf(context, teamId)[0]))
+  return { order: 'progress' }
 }
 
 /** To what the team does already, or has left unfinished. Nothing where the goal is to begin. */
@@ -152,6 +169,19 @@ async function withTypedFiles(context: TeamContext, teamId: string, goal: Goal):
   }
 }
 
+/** A whole goal stands for itself. What was said before goes with the interrupted round, whichever way that goes. */
+function holdBack({ heldGoals }: TeamContext, round: TeamRound, goal: Goal): void {
+  const held = heldGoals.get(round.teamId)
+  const isMore = held && !isElsewhere(goal, held.projectDir)
+  if (isMore && isWholeGoal(goal.text) && !isElsewhere(held, projectOf(round))) addToGoal(round, held)
+  heldGoals.set(
+    round.teamId,
+    isMore && !isWholeGoal(goal.text)
+      ? { ...goal, text: `${held.text}\n${goal.text}`, attachments: [...held.attachments, ...goal.attachments] }
+      : goal,
+  )
+}
+
 /** A round is given up only when the user wants that. What was said is kept until then, unless it is somebody else's. */
 function askWhich(context: TeamContext, team: TeamRecord, round: TeamRound, goal: Goal): SubmitAnswer {
   userSays(context, round, goal)
@@ -160,14 +190,8 @@ function askWhich(context: TeamContext, team: TeamRecord, round: TeamRound, goal
     pmAnswers(context, team, refusal)
     return { roundId: round.id, status: round.status }
   }
-  const held = context.heldGoals.get(team.id)
-  context.heldGoals.set(
-    team.id,
-    held && !isElsewhere(goal, held.projectDir)
-      ? { ...goal, text: `${held.text}\n${goal.text}`, attachments: [...held.attachments, ...goal.attachments] }
-      : goal,
-  )
   const project = projectOf(round)
+  holdBack(context, round, goal)
   const text = isElsewhere(goal, project)
     ? `上次中断的任务「${titleOf(round)}」在另一个项目（${project}）里，还没有完成，这条要求不会并入那里。\n` +
       '回复「新建」就放弃它，在当前项目里执行这条要求；回复「继续执行」就先接着做它。'

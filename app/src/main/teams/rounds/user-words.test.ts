@@ -38,6 +38,44 @@ test('in doubt the user is asked before a round is given up, and what was said g
   expect(team.askedOf('甲')[1]!.text).toMatch(/封面换成蓝色\n附件二作废\n继续润色并重新排版/)
 })
 
+test.each(['interrupted', 'held back'])(
+  'a mere question about work that is %s is answered and joins nothing, and a wish in the form of one does',
+  async state => {
+    const team = await teamAtWork(
+      {
+        plan: planOf('甲'),
+        preReview: json({ ok: state === 'interrupted', problem: '没有说明地点' }),
+        甲: ({ turn }) => (turn === 0 && state === 'interrupted' ? STALLS : ['写下的正文']),
+        adjust: ['我看看。\n{"action": "question", "summary": "还差一章"}'],
+      },
+      { preReview: true },
+    )
+    await (state === 'interrupted' ? team.interruptAt('甲', GOAL) : team.say(GOAL))
+    await team.say('甲那边还顺利吗')
+    expect(team.chat()).toMatch(/甲那边还顺利吗\n答：还差一章$/)
+    expect(team.askedOf('adjust')[0]!.text).toMatch(state === 'interrupted' ? /· 甲：pending/ : /没有说明地点/)
+    team.answers.adjust = json({ action: 'adjust', summary: '可以' })
+    await team.say('能不能写三号楼')
+    if (state === 'interrupted') await team.say('继续执行')
+    const { userText } = await team.ended()
+    expect(userText).toBe(`${GOAL}\n【用户补充要求】能不能写三号楼`)
+  },
+)
+
+test('a wish that is still being judged when its interrupted round is given up begins nothing', async () => {
+  const { promise: isJudged, resolve: judge } = Promise.withResolvers<void>()
+  const adjust = () => isJudged.then(() => json({ action: 'adjust' }))
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS, adjust })
+  await team.interruptAt('甲', GOAL)
+  const wish = team.say('能不能写三号楼')
+  await team.hasAsked('adjust')
+  await team.say('停止')
+  judge()
+  await wish
+  expect(team.chat()).toMatch(/能不能写三号楼\n本群当前没有正在执行的任务/)
+  expect(team.get().running).toBe(false)
+})
+
 test('the answer to what the pre-review has found joins its goal, and so does that to a plan after a restart', async () => {
   const team = await teamAtWork(
     { plan: planOf('甲'), preReview: json({ ok: false, problem: '没有说明地点' }) },

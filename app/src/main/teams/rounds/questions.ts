@@ -1,0 +1,39 @@
+/** A mere question about work that waits for the user, before its round or in the middle of it, joins none of it. */
+import { isActive, type TeamRecord } from '../../../shared/teams'
+import { inWords, readObject } from '../../../system/model-replies'
+import { errorText } from '../../../system/util'
+import { ableTeam } from '../able-members'
+import { askAside } from '../calls/aside'
+import type { TeamContext } from '../context'
+import { isWholeGoal, mayAsk, resumes } from '../orders'
+import { adjustmentRequest } from '../prompts/planning'
+import { pmPrompt } from '../prompts/pm-frame'
+import { type Goal, goalOf, isFromAnother } from '../round'
+import type { HeldGoal } from '../round-state'
+import { isElsewhere } from './adjustment'
+import { progressOf } from './progress'
+
+/** Nothing for what wants more, and for what can't be judged. */
+export async function answerToQuestion(context: TeamContext, team: TeamRecord, said: Goal): Promise<string> {
+  const waiting = waitingGoal(context, team.id)
+  if (!waiting || said.forceNew || !mayAsk(said.text) || isWholeGoal(said.text)) return ''
+  if (resumes(said.text, waiting.text) === true || isElsewhere(said, waiting.projectDir)) return ''
+  if (waiting.sender && isFromAnother(waiting, said)) return ''
+  const about = { goal: waiting.text, openQuestions: waiting.problem ? [waiting.problem] : [], isFromAnother: false }
+  const body = adjustmentRequest(said.text, progressOf(context, team, undefined), about)
+  const message = pmPrompt(ableTeam(context, team), body)
+  try {
+    const reply = await askAside(context, team, { message, userWords: said.text, purpose: '过程调整评估' })
+    const { object, cut } = readObject(reply, 'last')
+    return !cut && inWords(object?.action).toLowerCase() === 'question' ? inWords(object?.summary) : ''
+  } catch (error) {
+    context.log(`过程调整评估失败: ${errorText(error)}`)
+    return ''
+  }
+}
+
+function waitingGoal({ rounds, reviews, heldGoals }: TeamContext, teamId: string): HeldGoal | undefined {
+  const round = rounds.get(teamId)
+  if (round && isActive(round)) return undefined
+  return round?.status === 'interrupted' ? goalOf(round) : (reviews.get(teamId)?.goal ?? heldGoals.get(teamId))
+}
