@@ -12,6 +12,7 @@ import { decodeText } from '../../../system/encodings'
 import { isSameVersion } from '../../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
 import { writeWholeFile } from '../../../system/whole-files'
+import { documentIn } from '../../documents/answered-text'
 import { changeText, changeWordFileIf } from '../../documents/changed-document'
 import { forExcel } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
@@ -133,14 +134,25 @@ async function changeByAnswer(
 ): Promise<Outcome | undefined> {
   const isMeant = ({ known }: Outcome) => isPairs || known >= KNOWN
   const hasChanged = (outcome: Outcome) => isMeant(outcome) && outcome.changes > 0
+  const told = (outcome: Outcome) => (isMeant(outcome) ? outcome : withoutPlace(answer, outcome, wish))
   if (isDocx(path)) {
     const outcome = await changeWordFileIf(path, { file: path, version: { text: answer }, wish }, hasChanged)
-    return isMeant(outcome) ? outcome : undefined
+    return told(outcome)
   }
   const text = decodeText(await readFile(path))
   const { content, ...outcome } = await changeText({ text, version: answer, wish, isCsv: isCsv(path) })
   if (hasChanged(outcome)) await writeText(path, content)
-  return isMeant(outcome) ? outcome : undefined
+  return told(outcome)
+}
+
+/**
+ * New text has as little in common with a document as talk about it. So it doesn't get in, but who has asked for it reads
+ * that. A question back to the user is no text.
+ */
+function withoutPlace(answer: string, { changes, unplaced, known }: Outcome, wish: string): Outcome | undefined {
+  const text = documentIn(answer).trim()
+  if (!wantsAddition(wish) || changes + unplaced.length === 0 || /[?？]$/.test(text)) return undefined
+  return { changes: 0, unplaced: text.split(/\n\s*/), kept: [], known }
 }
 
 function notesOn(path: string, { changes, unplaced, kept }: Outcome): StepNote[] {
