@@ -7,6 +7,8 @@ test.each([
   ['an opening', `好的，以下是修改后的全文：\n\n${TEXT}`],
   ['an opening that names the order', `根据您的要求，已修改如下：\n---\n${TEXT}`],
   ['an English one', `Here is the revised version:\n\n${TEXT}`],
+  ['what hands over a translation', `Here’s the English translation:\n\n${TEXT}`],
+  ['what is said to the user on both sides', `Here is the translation:\n${TEXT}\n\nLet me know if you need changes.`],
   ['a fence', `\`\`\`markdown\n${TEXT}\n\`\`\``],
   ['all of it', `以下是修改后的通知全文：\n\n\`\`\`\n${TEXT}\n\`\`\`\n\n如需进一步修改，请告诉我。`],
 ])('%s doesn’t belong to the document', (_what, answer) => {
@@ -17,6 +19,9 @@ test.each([
   '根据《中华人民共和国民法典》，双方经协商一致，订立本合同：\n第一条 标的',
   '以下为新增设备清单：\n水泵两台。',
   '以下是各部门的职责：\n办公室负责考勤。',
+  'Here is the agenda:\n\n1. Budget\n2. Staff',
+  'Here’s the thing:\n\nNobody reads manuals.\n\nWe do.',
+  'The hall is booked.\n\nLet me know if you need a seat.',
   '好的产品自己会说话。\n这是我们的信条。',
   '```bash\nnpm start\n```',
   '```js\n1\n```\n\n说明\n\n```js\n2\n```',

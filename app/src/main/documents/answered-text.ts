@@ -13,7 +13,7 @@ export function documentIn(answer: string): string {
   const lines = whole.split('\n')
   const isRest = (line: string | undefined) => line !== undefined && (line.trim() === '' || RULE.test(line.trim()))
   let [start, end] = [0, lines.length]
-  if (lines.length > 1 && isOpening(lines[0]!.trim())) {
+  if (lines.length > 1 && isOpening(lines[0]!.trim(), lines.slice(1))) {
     start = 1
     while (start < end && isRest(lines[start])) start++
   }

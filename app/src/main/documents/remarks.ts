@@ -4,6 +4,9 @@
  * or to its reader. In doubt a line is content.
  */
 
+/** With the apostrophe that is on keyboards. */
+const typed = (line: string): string => line.replaceAll('’', "'")
+
 const REVISED = '修改|修订|更新|调整|改写|润色|精简'
 /** What is handed over is a version, and no list of duties: "以下是各部门职责：" stays. */
 const OPENING = new RegExp(
@@ -12,11 +15,24 @@ const OPENING = new RegExp(
 )
 const ENGLISH_OPENING =
   /^(?:(?:sure|certainly|of course|absolutely|okay|ok|done)\b[,.!]|(?:here(?:'s| is| are)|below is)\b.{0,60}\b(?:version|text|document|draft|revised|updated|full|complete)\b).{0,160}[:.!]$/i
+/** "Here is the translation:" hands over whatever it names, but "Here's the thing:" begins a text of its own. */
+const ENGLISH_HANDOVER = /^(?:here(?:'s| is)|below is) (?:the|your|an?) [^.:;]{1,60}:$/i
+/** Lists and tables belong to the line above them, and so does a sentence. */
+const ITEM_OR_SENTENCE = /^(?:(?:[-*+•]|\d{1,3}[.)])\s|\|)|[.!?;。！？；]["'”’)]?$/
 const LONGEST_OPENING = 200
 
-/** Counts only before the content. */
-export const isOpening = (line: string): boolean =>
-  line.length <= LONGEST_OPENING && (OPENING.test(line) || ENGLISH_OPENING.test(line))
+/** Counts only before the content, which are the lines `behind` it. */
+export const isOpening = (line: string, behind: readonly string[]): boolean =>
+  line.length <= LONGEST_OPENING &&
+  (OPENING.test(line) ||
+    ENGLISH_OPENING.test(typed(line)) ||
+    (ENGLISH_HANDOVER.test(typed(line)) && isHandedOver(behind)))
+
+/** Somebody speaks to the user behind it too, or it stands apart and begins as documents do: with a title or an address. */
+function isHandedOver(lines: readonly string[]): boolean {
+  const said = lines.map(line => line.trim()).filter(Boolean)
+  return said.length > 1 && (isClosing(said.at(-1)!) || (!lines[0]!.trim() && !ITEM_OR_SENTENCE.test(said[0]!)))
+}
 
 const CHANGED = `(?:${REVISED}|改动|变更|替换|新增|增加|补充|删除|优化)`
 /** A clause that changes another contract has a number of its own. */
@@ -66,15 +82,15 @@ const ENGLISH_SAVED = new RegExp(
 )
 /** "Please let me know if you have any questions" ends letters, too. */
 const ENGLISH_OFFER =
-  /^(?:(?:please )?(?:let me know|tell me|just ask|feel free to ask) if you(?:'d| would)? (?:want|need|like) (?:me to|any (?:changes|edits|adjustments|revisions))\b|would you like me to\b|if you(?:'d| would)? like, I can\b).{0,160}$/i
+  /^(?:(?:please )?(?:let me know|tell me|just ask|feel free to ask) if you(?:'d| would)? (?:want|need|like) (?:me to|(?:(?:any|some|more|further|other) )*(?:changes|edits|adjustments|revisions))\b|would you like me to\b|if you(?:'d| would)? like, I can\b).{0,160}$/i
 
 export const isPath = (line: string): boolean => PATH.test(line)
 
-export const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(line)
+export const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(typed(line))
 
 /** Counts only behind the content. */
 export const isClosing = (line: string): boolean =>
   (OFFER.test(line) && TO_THE_USER.test(line)) ||
-  ENGLISH_OFFER.test(line) ||
+  ENGLISH_OFFER.test(typed(line)) ||
   COURTESY.test(line) ||
   (WISH.test(line) && !TO_AN_AUDIENCE.test(line))
