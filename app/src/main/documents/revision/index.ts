@@ -12,7 +12,7 @@ import { isReport } from '../reports'
 import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
 import type { Line } from './lines'
-import { hasAskedPassages, passagesIn, planOfPassages } from './passages'
+import { hasAskedPassages, isMadeOfPassages, passagesIn, planOfPassages } from './passages'
 import { planOf } from './plan'
 import { withoutRemarks } from './remarks-on-changes'
 import { linesIn, textBody } from './text-body'
@@ -31,8 +31,9 @@ function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Cha
 /** The same of a file that was written for the document. It may hold what models say around a text, or pairs of passages. */
 export function bodyWithFile(body: Body, version: readonly NewLine[], wish: Wanted): Changed {
   const text = textOf(version)
-  if (hasAskedPassages(text)) return bodyWithAnswer(body, text, wish)
-  return changedBody(body, withoutRemarks(version, linesOf(body), wordsOf(wish)), wish)
+  const old = linesOf(body)
+  if (hasAskedPassages(text) || isMadeOfPassages(text, old, linesIn)) return bodyWithAnswer(body, text, wish)
+  return changedBody(body, withoutRemarks(version, old, wordsOf(wish)), wish)
 }
 
 /** The same of what a model has written: pairs of passages, the text or a part of it. */
@@ -52,7 +53,12 @@ const linesOf = (body: Body): Line[] => placesIn(body).map(({ line }) => line)
 
 /** Of a table in CSV where `isCsv`, else of Markdown or a plain text. */
 export const changedText = (text: string, version: string, wish: Wanted, isCsv = false): Changed =>
-  isCsv ? bodyWithAnswer(csvBody(text), version, wish, rowsIn) : bodyWithAnswer(textBody(text), version, wish)
+  isCsv
+    ? bodyWithAnswer(csvBody(text), version, withRowsBefore(wish), rowsIn)
+    : bodyWithAnswer(textBody(text), version, wish)
+
+const withRowsBefore = (wish: Wanted): Wanted =>
+  typeof wish === 'string' || wish.before === undefined ? wish : { ...wish, before: textOf(csvLines(wish.before)) }
 
 /** Models write tables in Markdown, too. */
 const rowsIn = (text: string): NewLine[] => (/^[ \t]*\|/m.test(text) ? linesIn(text) : csvLines(text))

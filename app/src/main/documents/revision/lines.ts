@@ -27,6 +27,8 @@ export interface Spoken {
   /** How often each pair of neighbouring characters stands in it. */
   pairs: ReadonlyMap<string, number>
   size: number
+  /** A row's without the figures that fill its cells: "石,4" and "石,8" share no pair. Empty where there are none. */
+  frame: string
 }
 
 const DIGITS = '零一二三四五六七八九'
@@ -42,6 +44,10 @@ const COUNTED = new RegExp(`(附件|附录|附表|附图|表|图|第)(${CHINESE}
 /** Notes and formulas are what models leave out or write their own way. */
 const NOTE_LABEL = /\[(?:\^?\d{1,4}|尾?注\d{1,4})\]/g
 const EMPHASIS = /\*\*|__|~~|`/g
+/** Behind the first cell, which may be a count that names the row. */
+const FIGURE_CELL = /(?<=[|,;])[+-]?\d+(?:\.\d+)?%?(?=[|,;]|$)/g
+/** How much two rows have in common at least that differ in nothing but such figures. */
+const SAME_FRAME = 0.5
 
 /** The number at a line's beginning as it is written there, and in one form for all ways of writing it. */
 export function numberAt(text: string): { label: string; number: string } {
@@ -79,7 +85,9 @@ export function spokenOf({ text, number: automatic = '', cells }: Line): Spoken 
     const pair = padded.slice(at, at + 2)
     pairs.set(pair, (pairs.get(pair) ?? 0) + 1)
   }
-  return { words, exact: said, number, pairs, size: Math.max(0, padded.length - 1) }
+  const framed = said.replace(FIGURE_CELL, '#')
+  const frame = framed === said ? '' : framed
+  return { words, exact: said, number, pairs, size: Math.max(0, padded.length - 1), frame }
 }
 
 /** Marks between or before figures are part of them: 1.5 % is not 15 %, and -5 is not 5. */
@@ -119,7 +127,8 @@ export function likeness(one: Spoken, other: Spoken): number {
   const [fewer, more] = one.pairs.size < other.pairs.size ? [one.pairs, other.pairs] : [other.pairs, one.pairs]
   let common = 0
   for (const [pair, count] of fewer) common += Math.min(count, more.get(pair) ?? 0)
-  const share = (2 * common) / size
+  const isSameRow = one.frame !== '' && one.frame === other.frame
+  const share = Math.max((2 * common) / size, isSameRow ? SAME_FRAME : 0)
   if (!one.number || !other.number) return share
   return one.number === other.number ? Math.min(0.99, share + 0.25) : 0.9 * share
 }

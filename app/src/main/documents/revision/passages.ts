@@ -45,6 +45,26 @@ export function passagesIn(answer: string): Passage[] {
     })
 }
 
+/**
+ * Whether a file holds pairs for a text and nothing else. A contract may quote another one in the same form, and a whole
+ * version of the text has lines of it that no pair quotes.
+ */
+export function isMadeOfPassages(file: string, lines: readonly Line[], read: (text: string) => NewLine[]): boolean {
+  const passages = passagesIn(file)
+  if (passages.length === 0 || passagesIn(lines.map(({ text }) => text).join('\n')).length > 0) return false
+  const text = new ChangedLines(lines)
+  const quoted = passages.map(({ old }) => read(old))
+  const wordsOf = (each: readonly Line[]) => each.map(line => spokenOf(line).words)
+  const known = new Set(wordsOf(lines))
+  const [before = ''] = file.split(OLD_LABEL)
+  const others = [before, ...passages.map(({ now }) => now)].flatMap(each => wordsOf(read(each)))
+  const repeated = new Set(quoted.flatMap(wordsOf))
+  return (
+    quoted.every(old => text.placesOf(old).length > 0) &&
+    others.every(words => !known.has(words) || repeated.has(words))
+  )
+}
+
 /** What pairs change in a text, in the same form as a whole version's changes. `read` takes a passage as lines. */
 export function planOfPassages(
   lines: readonly Line[],

@@ -521,3 +521,14 @@ test('two who have worked from the same text both get their changes in', () => {
   const { content: both } = changedText(added, shorter, { words: '精简', before: OFFER })
   expect(both).toBe(shorter.replace('4200 元。', '4200 元。\n\n含税。'))
 })
+
+test('so do two who have changed a row each of a table that has nothing but figures', () => {
+  const table = '编号,单价\n1,420\n2,530\n'
+  const { content } = changedText(
+    table.replace('420', '421'),
+    table.replace('530', '531'),
+    { words: '改', before: table },
+    true,
+  )
+  expect(content).toBe('编号,单价\n1,421\n2,531\n')
+})

@@ -3,6 +3,7 @@
  * them because somebody wants them gone, or because its writer was lazy. In doubt they stay, and the user is told.
  */
 import { countOf, type Line, numberAt, type Spoken, spokenOf } from './lines'
+import { linesIn } from './text-body'
 
 /** Something is to go. */
 const GONE = /删|去掉|[去移]除|[拿砍]掉|不要|不用了|取消|合并|remove|delete|\b(?:drop|cut)\b|merge/i
@@ -90,7 +91,7 @@ export class Wish {
     const { places = undefined, before = undefined } = typeof wanted === 'string' ? {} : wanted
     const spoken = (text: string) => spokenOf({ text, level: 0 }).words
     this._places = (places ?? []).map(place => ({ wish: new Wish(place, lines), words: spoken(place) }))
-    this.linesBefore = before === undefined ? undefined : new Set(before.split('\n').map(spoken))
+    this.linesBefore = before === undefined ? undefined : new Set(linesIn(before).map(line => spokenOf(line).words))
     this.isLess = GONE.test(wish) || SHORTER.test(wish)
     this.isAnew = ANEW.test(wish)
     this.isOnly = ONLY.test(wish)

@@ -92,6 +92,12 @@ test.each<[string, string, string, string[]]>([
   ['a paragraph', '末尾再加一段保密的', CLAUSE.slice(4), [...LINES.slice(0, 4), CLAUSE.slice(4), LINES[4]!]],
   ['pairs', '交货期改成三十日', '【原文】乙方应在六十日内交货。\n\n【改为】乙方应在三十日内交货。\n\n【完】', changed],
   [
+    'a pair with other labels',
+    '交货期改成三十日',
+    '原文：乙方应在六十日内交货。\n\n改为：乙方应在三十日内交货。',
+    changed,
+  ],
+  [
     'a text with remarks',
     '交货期改成三十日',
     `已更新第二条：\n\n${changed.join('\n\n')}\n\n**修改说明**\n\n- 交货期改为三十日。`,
@@ -104,14 +110,22 @@ test.each<[string, string, string, string[]]>([
   expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(lines)
 })
 
-test('a change that fits nowhere is told', async () => {
-  await using server = await startModelServer([['【原文】乙方应在九十日内付款。【改为】乙方应在三十日内付款。【完】']])
+test.each([
+  [
+    '付款期能不能改成三十日？',
+    '【原文】乙方应在九十日内付款。【改为】乙方应在三十日内付款。【完】',
+    '「乙方应在三十日内付款。」',
+  ],
+  ['末尾再加一段保密的', '双方保守商业秘密。', '「双方保守商业秘密。」'],
+  ['末尾再加一段保密的', '要写明保密期限吗？', ''],
+])('%s %s: a change that fits nowhere is told, and a question is none', async (message, answer, told) => {
+  await using server = await startModelServer([[answer]])
   const file = contractIn(scratchDir())
   const original = readFileSync(file)
   const attachments = [{ name: '合同.docx', path: file }]
-  const { finalText } = await through(taskRunner(server), { message: '付款期能不能改成三十日？', attachments })
+  const { finalText } = await through(taskRunner(server), { message, attachments })
   expect(readFileSync(file).equals(original)).toBe(true)
-  expect(finalText).toContain('里没有这些改动，因为没能确定它们该写在哪里：「乙方应在三十日内付款。」')
+  expect(/里没有这些改动，因为没能确定它们该写在哪里：(.*)）/.exec(finalText)?.[1] ?? '').toBe(told)
 })
 
 test.each([

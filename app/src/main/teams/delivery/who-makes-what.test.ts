@@ -186,6 +186,24 @@ test('two members who change the same book both get their change in, and nothing
   expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK).map(line => line.replace('两次', '四次')))
 })
 
+test('of a merged table in CSV, two members change a row each, and none of them stands there twice', async () => {
+  const rows = (sand: number, stone: number) => [`名称,数量\n沙,${sand}`, `名称,数量\n石,${stone}`]
+  const team = await teamAtWork({
+    plan: planOf('甲 乙'),
+    甲: saves('甲.csv', rows(3, 4)[0]!),
+    乙: saves('乙.csv', rows(3, 4)[1]!),
+    classify: json({ type: 'modify' }),
+  })
+  const table = (await team.run('列出材料')).finalFile!
+  expect(readFileSync(table, 'utf8')).toBe(`${rows(3, 4).join('\n\n')}\n`)
+  Object.assign(team.answers, {
+    甲: saves('甲.csv', rows(6, 4).join('\n\n')),
+    乙: saves('乙.csv', rows(3, 8).join('\n\n')),
+  })
+  await team.run('沙的数量改为 6，石的改为 8')
+  expect(readFileSync(table, 'utf8')).toBe(`${rows(6, 8).join('\n\n')}\n`)
+})
+
 test('a kill while a change is being reviewed brings it in once', async () => {
   const team = await withBook()
   const added = ['安全管理', '每周一召开安全例会。']
