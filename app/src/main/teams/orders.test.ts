@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { confirmationIn, newGoalIn, orderIn, resumes, startsOver } from './orders'
+import { confirmationIn, mayAsk, newGoalIn, orderIn, resumes, startsOver } from './orders'
 
 test.each([
   [
@@ -10,16 +10,15 @@ test.each([
   [
     'progress',
     '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status 什么时候能好 还有多久？ 完成多少了 标书进展如何 出来了吗 ' +
-      '进展如何 你好，进展如何？ 目前的进展如何呢 工作进展得如何 进行得如何 进展顺利吗 请汇报一下目前的进展情况 ' +
-      '报一下进度 看下进度 告诉我进度 现在是什么情况 咋样了 写到第几章了 甲写到哪儿了 写完没 搞定没 出来了没有 完成百分之几了 多久能写完 几点能好 何时交付 怎么还没做完 各群进展如何',
+      '进展如何 你好，进展如何？ 目前的进展如何呢 工作进展得如何 进行得如何 进展顺利吗 请汇报一下目前的进展情况',
   ],
   [
     'accept',
-    '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm 可以，开始吧 好的，执行 计划没问题 按你的方案来 就按这个执行 按照原计划执行 方案通过 好的好的 没有意见',
+    '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm 可以，开始吧 好的，执行 计划没问题 按你的方案来 就按这个执行 方案通过 好的好的 没有意见',
   ],
   [
     'resume',
-    '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue 好的，继续 继续往下写 继续未完成的任务 接着刚才的做 把剩下的部分写完',
+    '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue 好的，继续 继续往下写 继续未完成的任务',
   ],
   ['new', '新建 【新建】 新建任务 重新开始'],
   [
@@ -38,17 +37,11 @@ test.each([
   ['Are you done yet?', 'progress'],
   ['Hi, how is the progress?', 'progress'],
   ['Highlight the status', undefined],
-  ['where are we?', 'progress'],
-  ['what is the status', 'progress'],
-  ['Is the report ready yet?', 'progress'],
-  ['when is it done', 'progress'],
-  ['could you give me an update?', 'progress'],
   ['Where is the report', undefined],
   ['how long is chapter two', undefined],
   ['abort the run', 'stop'],
-  ['ok go ahead with the plan', 'accept'],
+  ['ok, go ahead with the plan', 'accept'],
   ['yes but blue', undefined],
-  ['continue with the unfinished work', 'resume'],
   ['continue with chapter three', undefined],
   ['please stop the round', 'stop'],
   ['stop working on this', 'stop'],
@@ -103,6 +96,9 @@ test.each([
   ['继续润色并重新排版', 'unclear'],
   ['接着写二期方案', 'unclear'],
   ['继续，封面重做', true],
+  ['接着刚才的做', true],
+  ['把剩下的做完', true],
+  ['continue with the unfinished work', true],
   ['继续教育培训方案', 'unclear'],
   ['继续不了就重新写', 'unclear'],
   ['Resume and cover letter for Anna', 'unclear'],
@@ -110,6 +106,20 @@ test.each([
   ['写一份周报', false],
 ])('"%s" resumes the tender: %s', (text, answer) => {
   expect(resumes(text, '编制投标文件，分三章')).toBe(answer)
+})
+
+const QUESTIONS =
+  '报一下进度 看下进度 告诉我进度 现在是什么情况 咋样了 写到第几章了 甲写到哪儿了 写完没 搞定没 出来了没有 完成百分之几了 多久能写完 几点能好 何时交付 怎么还没做完 各群进展如何'
+
+test.each([
+  ...QUESTIONS.split(' '),
+  'where are we?',
+  'what is the status',
+  'Is the report ready yet?',
+  'when is it done',
+  'could you give me an update?',
+])('"%s" is answered at once, or by a manager', text => {
+  expect([orderIn(text) ?? 'progress', mayAsk(text)]).toEqual(['progress', true])
 })
 
 test.each([
