@@ -133,6 +133,7 @@ export function itemAtPlace<Item>(items: readonly Item[], said: unknown): Item |
   return items[(Number(place) || '一二三四五六七八九十'.indexOf(place || '-') + 1) - 1]
 }
 
+/** What models write where a list has no item. In doubt it is one. */
 const NOTHING = /^(?:|无|暂无|没有|none|null|n\/a|-)[。.]?$/i
 
 /** The texts of a list that say something. A single value stands for a list of one. */

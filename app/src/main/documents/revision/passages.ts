@@ -17,6 +17,7 @@ const OLD = '【原文】'
 const NOW = '【改为】'
 const END = '【完】'
 const NOTE = /^\[(?:\^?\d{1,4}|尾?注\d{1,4})\]:?\s/
+/** In the place of a new passage: the old one is to go. In doubt it is the new text itself. */
 const GONE = /^[（(]?(?:删除|删去|空|无|deleted?|removed?|empty|nothing)[）)]?[。.]?$/i
 
 /** For the model. */
