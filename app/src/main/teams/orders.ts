@@ -9,7 +9,7 @@ export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
 
 /** Greetings, marks, and words for the present work. None of them makes an order another one. */
 const AROUND =
-  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|马上|立刻|立即|赶紧|赶快|快|先|再|都|一下|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|now|yet|(?:can|could) you|the|it|this|that|all|everything|current|task|work|job|round)\b/giu
+  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|马上|立刻|立即|赶紧|赶快|(?<!\p{L})快|先|都|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|now|yet|(?:can|could) you|the|it|this|that|all|everything|current|task|work|job|round)\b/giu
 
 const plain = (text: string): string =>
   text
@@ -35,12 +35,12 @@ function anyOf(sentences: string): (text: string) => boolean {
 /** The last question about the progress is the window's button: there is a plan already, or no goal yet. */
 const ORDERS: Record<Order, (text: string) => boolean> = {
   stop: anyOf(`
-    停、停了、停停停、停下、停下来、停掉、停手、停止、停止运行、终止、中止、取消、取消了、暂停、叫停、放弃、算了
-    别做了、别写了、别继续了、不做了、不写了、不干了、不用了、不用做了、不要了、不要做了、不要写了
+    停、停了、停停停、停一下、停下、停下来、停掉、停手、停止、停止了、停止一下、停止运行、终止、中止、取消、取消了、取消一下、暂停、暂停了、暂停一下、叫停、放弃、放弃了、算了
+    别做、别做了、别写了、别再做了、别再写了、别继续了、别执行了、不做了、不写了、不干了、不用了、不用做了、不要做了、不要再做了、不要再写了
     stop、stop the run、stop working、stop working on this、cancel、cancel the run、abort、abort the run、halt、pause
   `),
   progress: anyOf(`
-    进展、进展情况、进度、状态、什么进度、有进展吗、有什么进展、进展顺利吗、进展得如何、进行得如何、汇报进展、汇报进展情况、汇报各主业务Agent的进展
+    进展、进展情况、进度、状态、什么进度、有进展吗、有什么进展、进展顺利吗、进展得如何、进行得如何、汇报进展、汇报一下进展、汇报进展情况、汇报一下进展情况、汇报各主业务Agent的进展
     …进展如何、…进展怎么样、…进度如何、…进度怎么样、…怎么样了、…到哪了、…到哪里了、…到哪一步了、完成多少了、出来了吗
     …好了吗、…好了没、…好了没有、…完了吗、…完了没、…完了没有、…完成了吗、要多久、还要多久、还有多久、还需要多久、多久能好、什么时候能好、怎么还没好
     status、what's the status、status report、progress、progress report、any progress、any news、any updates
@@ -48,7 +48,7 @@ const ORDERS: Record<Order, (text: string) => boolean> = {
     先出任务执行报告给我确认
   `),
   accept: anyOf(`
-    确认、确认了、确认开始、确认计划、确认方案、确认无误、同意、批准、通过、可以、可以了、可以开始、可以开始了、好、好了、好的好的、嗯、对、是、行
+    确认、确认了、确认开始、确认计划、确认方案、确认无误、同意、同意了、批准、通过、通过了、可以、可以了、可以开始、可以开始了、好、好了、好的好的、嗯、对、是、行
     没问题、没有问题、没意见、没有意见、就这样、就这么办、开始、开工、执行、按计划执行、按方案执行、按要求执行、按原要求执行、按原计划执行、就按计划执行、就按这个执行、就按这个来、按你的方案来、按你的计划来
     同意计划、同意方案、计划可以、计划很好、计划没问题、计划通过、方案可以、方案很好、方案没问题、方案通过
     yes、ok、okay、sure、fine、confirm、confirm the plan、confirmed、approved、agreed、go ahead、go ahead with the plan、ok go ahead、looks good、sounds good、all good、do it、run it、run as is、start、proceed
@@ -65,7 +65,7 @@ const ORDERS: Record<Order, (text: string) => boolean> = {
 
 /** A no to what was asked. */
 export const declines = anyOf(
-  '不、不是、不行、不用、不用了、不用记、不用记住、不要、不要记、不必、不需要、否、忽略、算了、no、nope',
+  '不、不了、不是、不行、不用、不用了、不用记、不用记住、不要、不要了、不要记、不必、不必了、不需要、不需要了、否、忽略、算了、no、nope',
 )
 
 function orderOf(part: string): Order | undefined {
