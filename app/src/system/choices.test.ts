@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { type Choice, choiceIn, clearChoice, YES_OR_NO } from './choices'
+
+const VERDICT: Choice<'delivered' | 'partial' | 'failed'> = {
+  field: 'verdict|结论',
+  words: { delivered: '达标|已完成|完成', partial: '部分完成|incomplete', failed: '未达标|fail' },
+}
+
+test.each([
+  ['partial', 'partial'],
+  ['Partial.', 'partial'],
+  ['partial（部分完成）', 'partial'],
+  ['部分完成', 'partial'],
+  ['incomplete', 'partial'],
+  ['**未达标**', 'failed'],
+  ['❌ 未达标：第三章没有写', 'failed'],
+  ['完成度不足', undefined],
+  ['delivered（部分完成）', undefined],
+  ['delivered|partial|failed', undefined],
+  ['not delivered', undefined],
+  ['', undefined],
+])('a verdict given as "%s" is %s', (given, word) => {
+  expect(choiceIn(given, VERDICT.words)).toBe(word)
+})
+
+test.each([
+  [true, 'yes'],
+  [false, 'no'],
+  ['No.', 'no'],
+  ['否，因为缺少付款条款。', 'no'],
+  ['是/否', undefined],
+  ['不确定', undefined],
+])('%j is %s', (given, word) => {
+  expect(choiceIn(given, YES_OR_NO)).toBe(word)
+})
+
+test.each([
+  ['a clear one', { verdict: 'failed' }, '', 'failed', false],
+  ['a missing one', { summary: '很好' }, '', undefined, false],
+  ['a translated name', { 结论: '未达标' }, '', 'failed', false],
+  ['an unclear one', { verdict: '还差一点' }, 'partial', 'partial', false],
+  [
+    'an unclear one, answered aloud',
+    { verdict: '?' },
+    '可能是 delivered。不对。\n最终答案：**partial**',
+    'partial',
+    false,
+  ],
+  ['an unclear one, answered with an object', { verdict: '?' }, '{"verdict":"部分完成"}', 'partial', false],
+  ['an unclear one, answered no better', { verdict: '还差一点' }, '很难说', undefined, true],
+])('%s', async (_what, reply, answer, word, isUnclear) => {
+  const asked: string[] = []
+  const ask = async (question: string) => {
+    asked.push(question)
+    return answer
+  }
+  expect(await clearChoice(reply, VERDICT, ask)).toEqual({ word, isUnclear })
+  expect(asked).toHaveLength(answer ? 1 : 0)
+})

@@ -1,0 +1,91 @@
+/**
+ * A word from a short list, as models give it: translated, with its meaning beside it, or with a remark behind. A word counts
+ * only where it stands by itself, so "完成度不足" is no "完成". What says none of them, or several, is asked for once more, by
+ * that word alone, and nobody guesses.
+ */
+import type { JsonObject } from './lenient-json'
+import { inWords, readObject, withoutThoughts } from './model-replies'
+
+/** For each word the others that stand for it, parted by "|". The first says to the model what it means. */
+export type Words<Word extends string> = Readonly<Record<Word, string>>
+
+export const YES_OR_NO: Words<'yes' | 'no'> = {
+  yes: '是|是的|对|true|y|有',
+  no: '否|不|不是|false|n|没有|无',
+}
+
+export interface Choice<Word extends string> {
+  /** The field's name in the request, and behind it what models make of that, parted by "|". */
+  field: string
+  words: Words<Word>
+}
+
+export interface Chosen<Word extends string> {
+  /** Nothing where the field is missing or stays unclear: its default holds. */
+  word: Word | undefined
+  /** Two questions have brought no clear word, which the user is told. */
+  isUnclear: boolean
+}
+
+/** Marks that models put around words. */
+const AROUND = /["'“”‘’「」『』`*_~]|\uFE0F|\p{Extended_Pictographic}/gu
+const BETWEEN = /[()[\]{}【】,。.;:!?、|/\n—]+|\s-+\s/
+
+const spoken = (text: string): string => text.normalize('NFKC').toLowerCase().replace(AROUND, '').trim()
+
+/** Nothing where no word is meant, or several are. */
+export function choiceIn<Word extends string>(given: unknown, words: Words<Word>): Word | undefined {
+  const said = spoken(typeof given === 'boolean' || typeof given === 'number' ? String(given) : inWords(given))
+  const meanings = new Map(
+    (Object.keys(words) as Word[]).flatMap(word =>
+      [word, ...words[word].split('|')].map(each => [spoken(each), word] as const),
+    ),
+  )
+  const phrases = meanings.has(said) ? [said] : said.split(BETWEEN)
+  const meant = new Set(phrases.flatMap(phrase => meanings.get(phrase.trim()) ?? []))
+  const [word] = meant
+  return meant.size === 1 ? word : undefined
+}
+
+/** What a reply has given for a field, under whichever of its names. */
+export function givenFor(reply: JsonObject | null | undefined, { field }: Pick<Choice<string>, 'field'>): unknown {
+  const names = field.split('|').map(spoken)
+  const given = Object.entries(reply ?? {}).filter(([name]) => names.includes(spoken(name)))
+  return given.find(([, value]) => !isNothing(value))?.[1]
+}
+
+const isNothing = (given: unknown): boolean => given === undefined || given === null || given === ''
+
+/**
+ * Reads a field, and where that is unclear, asks once more. `ask` puts a question to whoever has replied; if it fails, the
+ * field stays unclear. A field that is missing isn't asked for.
+ */
+export async function clearChoice<Word extends string>(
+  reply: JsonObject | null | undefined,
+  choice: Choice<Word>,
+  ask: (question: string) => Promise<string>,
+): Promise<Chosen<Word>> {
+  const given = givenFor(reply, choice)
+  const word = choiceIn(given, choice.words)
+  if (word !== undefined || isNothing(given)) return { word, isUnclear: false }
+  const answer = await ask(questionFor(given, choice)).catch(() => '')
+  const second = answeredChoice(answer, choice)
+  return { word: second, isUnclear: second === undefined }
+}
+
+function questionFor<Word extends string>(given: unknown, { field, words }: Choice<Word>): string {
+  const [name] = field.split('|')
+  const offered = (Object.keys(words) as Word[]).map(word => {
+    const [meaning] = words[word].split('|')
+    return meaning ? `${word}（${meaning}）` : word
+  })
+  return `你的回复里，「${name}」写的是“${inWords(given) || String(given)}”，没法确定是哪一种。请只回答下面其中一个词，不要写别的：${offered.join('、')}`
+}
+
+/** Of an answer to such a question. Who thinks aloud says the word last. */
+export function answeredChoice<Word extends string>(answer: string, choice: Choice<Word>): Word | undefined {
+  const { object } = readObject(answer, 'last')
+  if (object) return choiceIn(givenFor(object, choice) ?? Object.values(object)[0], choice.words)
+  const lines = withoutThoughts(answer).trim().split('\n')
+  return choiceIn(lines.at(-1), choice.words)
+}

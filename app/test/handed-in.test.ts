@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { beginMark, endMark, handedIn, signFor, withoutMarks } from '../src/shared/handed-in'
+
+const SIGN = signFor('task-1/2')
+const [BEGIN, END] = [beginMark(SIGN), endMark(SIGN)]
+
+test.each([
+  ['talk', '好的，我看完了，没有问题。', []],
+  ['a text between talk', `好的：\n${BEGIN}\n第一章\n\n正文\n${END}\n希望有帮助！`, [['', '第一章\n\n正文', true]]],
+  ['a text that has broken off', `${BEGIN}\n第一章`, [['', '第一章', false]]],
+  ['marks in bold', `**${BEGIN}**\n第一章\n**${END}**`, [['', '第一章', true]]],
+  ['other brackets and blanks', `[交付 ${SIGN}: 合同.docx]\n第一章\n[完 ${SIGN}]`, [['合同.docx', '第一章', true]]],
+  ['another step’s marks', `${beginMark('0000')}\n第一章\n${endMark('0000')}`, []],
+  [
+    'texts for two files',
+    `${beginMark(SIGN, '甲.md')}\n一\n${END}\n\n${beginMark(SIGN, '乙.md')}\n二\n${END}`,
+    [
+      ['甲.md', '一', true],
+      ['乙.md', '二', true],
+    ],
+  ],
+])('handed in: %s', (_what, answer, found) => {
+  expect(handedIn(answer, SIGN).map(({ file, text, isWhole }) => [file, text, isWhole])).toEqual(found)
+})
+
+test('nobody sees a mark, not even while it is being written', () => {
+  const answer = `好的：\n${beginMark(SIGN, '合同.docx')}\n第一章\n${END}\n完成。`
+  expect(withoutMarks(answer)).toBe('好的：\n第一章\n完成。')
+  for (let length = 1; length < answer.length; length++) {
+    expect(withoutMarks(answer.slice(0, length))).not.toMatch(/【|\d/)
+  }
+})
