@@ -5,7 +5,8 @@
 import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
 import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
 import { reportedFailure } from '../../shared/tools'
-import { asDates, asNumbers } from './figures'
+import { truncate } from '../../system/util'
+import { asDates, asNumbers, isFigure } from './figures'
 import { fillTpl, type TemplateContext } from './templates'
 import { cutTo } from './text'
 import { wordVerdict } from './verdicts'
@@ -48,6 +49,14 @@ function contains(whole: unknown, part: unknown): boolean {
   return isRecord(whole) ? Object.hasOwn(whole, wanted) : plainText(whole).trim().includes(wanted.trim())
 }
 
+/** Whether something is asked for that only numbers, dates and the like have. */
+export const isBySize = (op: FlowCondition['op']): boolean => /^[<>]/.test(op)
+
+export const isNumber = (value: unknown): boolean => isFigure(withoutMarks(value))
+
+const shown = (value: unknown): string => `「${truncate(plainText(value), 60)}」`
+
+/** Fails where a number is to be more or less than a text. */
 export function evalCond(condition: unknown, context: TemplateContext): boolean {
   const given = fieldsOf(condition)
   const op = operatorOf(given.op)
@@ -57,6 +66,10 @@ export function evalCond(condition: unknown, context: TemplateContext): boolean 
   const right = fillTpl(given.right, context)
   if (op === 'contains' || op === 'notContains') return contains(left, right) === (op === 'contains')
   const { a, b } = compare(withoutMarks(left), withoutMarks(right))
+  if (isBySize(op) && typeof a === 'string' && [left, right].some(isNumber)) {
+    const [text, number] = isNumber(left) ? [right, left] : [left, right]
+    throw new Error(`${shown(text)}不是明确的数字，没法和${shown(number)}比大小，所以两边都没有走`)
+  }
   return { '==': a === b, '!=': a !== b, '>': a > b, '>=': a >= b, '<': a < b, '<=': a <= b }[op]
 }
 

@@ -1,4 +1,5 @@
 /** Amounts and dates, however people, models and ledgers write them. */
+import { textOrJson } from '../../shared/json'
 import { digitsIn } from '../../system/exact-json'
 
 /** As many digits as JavaScript and spreadsheets keep: a sum of cents has noise behind them. */
@@ -18,11 +19,22 @@ function decimalOf(value: unknown): string | undefined {
   return text === '' ? '0' : digitsIn(text)
 }
 
+/** Nothing at all is no number, though it counts as 0 beside one. */
+export const isFigure = (value: unknown): boolean => textOrJson(value).trim() !== '' && decimalOf(value) !== undefined
+
 type Pair<Operand> = [one: Operand, other: Operand]
+
+const UNIT = /(?<=\d)\s*\p{L}{1,4}$/u
+
+/** "100分" and "60分" are as far apart as 100 and 60. Of "2小时" and "90" nobody knows. */
+function withoutSameUnit(left: unknown, right: unknown): Pair<unknown> {
+  const [one, other] = [left, right].map(side => (typeof side === 'string' ? UNIT.exec(side)?.[0].trim() : undefined))
+  return one && one === other ? [String(left).replace(UNIT, ''), String(right).replace(UNIT, '')] : [left, right]
+}
 
 /** Two numbers that compare as the given ones do, to the last digit. Nothing unless both are numbers. */
 export function asNumbers(left: unknown, right: unknown): Pair<number | bigint> | undefined {
-  const [one, other] = [decimalOf(left), decimalOf(right)]
+  const [one, other] = withoutSameUnit(left, right).map(decimalOf)
   if (one === undefined || other === undefined) return undefined
   const areShort = [one, other].every(digits => digits.length <= KEPT_DIGITS)
   if (areShort || `${one}${other}`.includes('e')) return [Number(one), Number(other)]

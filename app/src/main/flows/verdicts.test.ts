@@ -8,7 +8,7 @@ const ASKED: Record<'yes' | 'no' | 'unclear', string[]> = {
     '没有问题，可以发布。\n\n**【判断】是**',
     '附件齐全，签字完整。【判断】是。',
     '1. 封面：不完整，已补齐\n2. 附件：齐全\n\n【判断】：是',
-    '> 【判断】“是”\n\n如需修改，请告诉我。',
+    '> 【判断】“是”',
     '```\n【判断】是\n```',
     '### 结论\n报告合格。\n\n### 【判断】 是',
     'The report is complete.\n\n[Verdict] Yes',
@@ -37,6 +37,8 @@ const ASKED: Record<'yes' | 'no' | 'unclear', string[]> = {
     'The offer meets all requirements except the price.\n\n*Answer: No.*',
     '【 判断 】否',
     '❌ 【判断】否',
+    '用户要我先判断，合格就写【判断】是。……【判断】否',
+    '合格就写：\n【判断】是\n不合格就写：\n【判断】否\n第 3 页缺签字，所以：\n【判断】否',
     '否。',
     '「否」',
     '不合格',
@@ -52,7 +54,9 @@ const ASKED: Record<'yes' | 'no' | 'unclear', string[]> = {
     '是否合格：见下表',
     '【判断】是或否',
     '【判断】是 / 否',
-    '第一份：\n【判断】是\n第二份：\n【判断】否',
+    '【判断】是\n不对，缺少签字，应该退回。',
+    '缺付款条款，不能写【判断】是',
+    '【判断】是\n\n如需修改，请告诉我。',
     '不是不合格，只是还缺一页。',
     '是，但是缺少签字，不能通过。',
     'No. 3 is missing, the rest is fine.',
@@ -95,6 +99,9 @@ test.each([
   ['Nobody knows.', undefined],
   ['不通过，第 3 页缺少签字', false],
   ['对 A 公司不适用', undefined],
+  ['先看附件：是齐的。\n再看签字：缺一个。\n否', false],
+  ['【判断】是\n\n如需修改，请告诉我。', true],
+  ['不，我不能对合同作出法律判断', undefined],
 ])('asked for nothing else, %j is %j', (reply, verdict) => expect(directVerdict(reply)).toBe(verdict))
 
 test('a long text of signs is no hard work', () => {

@@ -41,20 +41,34 @@ export function wordVerdict(text: string): boolean | undefined {
   return WHOLE.get(inOneForm(text.trim()).replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, ''))
 }
 
-/** Nothing for an answer that isn't clear. */
-export function verdictIn(answer: string): boolean | undefined {
-  const text = withoutThoughts(answer)
-  const lines = inOneForm(text).split('\n')
-  const said = new Set(lines.flatMap(line => WHOLE.get(readLine(line).word ?? '') ?? []))
-  // Who judges one item after the other has said nothing of the whole.
-  if (said.size > 0) return said.size === 1 ? [...said][0] : undefined
-  return wordVerdict(text)
+/** What ends a sentence. "不能写【判断】是" goes on, and says the contrary. */
+const ENDED = /(?:^|[。！？!?.；;…）)])[\s*_]*$/
+
+const linesIn = (text: string): string[] => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
+
+function lineVerdict(line = ''): boolean | undefined {
+  const { said, word = '' } = readLine(inOneForm(line))
+  return ENDED.test(said) ? WHOLE.get(word) : undefined
 }
 
-/** Who is asked for nothing but a yes or no begins with it, whatever follows. */
+/** Nothing for an answer that isn't clear. Who thinks aloud names both words, and says the right one last. */
+export function verdictIn(answer: string): boolean | undefined {
+  const text = withoutThoughts(answer)
+  return lineVerdict(linesIn(text).at(-1)) ?? wordVerdict(text)
+}
+
+/** Who says so hasn't judged, whatever word it begins with. */
+const REFUSAL = /我(?:不能|无法|没法)|\bI(?: a|')m (?:not able|unable|sorry)|\bI can(?:no|')t/i
+
+/** Who is asked for nothing but a yes or no says one of them, or begins with it, whatever follows. */
 export function directVerdict(reply: string): boolean | undefined {
-  const [, word = ''] = /^[^\p{L}\p{N}]*(\p{L}{1,5})(?!\s*[\p{L}\p{N}])/u.exec(withoutThoughts(reply)) ?? []
-  return verdictIn(reply) ?? WHOLE.get(word.toLowerCase())
+  const text = withoutThoughts(reply)
+  const lines = linesIn(text)
+  const last = verdictIn(text) ?? wordVerdict(lines.at(-1) ?? '')
+  if (last !== undefined || REFUSAL.test(text)) return last
+  const [verdict, ...others] = new Set(lines.flatMap(line => lineVerdict(line) ?? []))
+  const [, word = ''] = /^[^\p{L}\p{N}]*(\p{L}{1,5})(?!\s*[\p{L}\p{N}])/u.exec(text) ?? []
+  return others.length > 0 ? undefined : (verdict ?? WHOLE.get(word.toLowerCase()))
 }
 
 /** The answer as it would have been without the question for a verdict. */

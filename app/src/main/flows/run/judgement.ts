@@ -4,35 +4,72 @@
  */
 import { type BranchNode, type FlowNode, type LoopNode, type ModelNode, operatorOf, PORTS } from '../../../shared/flows'
 import { nextId, nodeOf } from '../../../shared/flows/links'
+import { textOrJson } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/tools'
-import { evalCond } from '../conditions'
+import { withoutThoughts } from '../../../system/model-replies'
+import { condText, evalCond, isBySize, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'
-import { fillTpl, lookupPath, namesIn, wholeVar } from '../templates'
+import { fillTpl, lookupPath, namesIn, type TemplateContext, wholeVar } from '../templates'
 import { directVerdict, VERDICT_LINES, verdictIn, withoutVerdict } from '../verdicts'
+import { refuseMissing } from './missing-values'
 import type { ModelAnswer, RunState } from './state'
 
 type Decider = BranchNode | LoopNode
 
 const MOST_QUESTIONS = 2
 
-/** Whether the flow goes on by a step's condition. Fails where nobody can say. */
-export async function holds(run: RunState, decider: Decider): Promise<boolean> {
+/**
+ * Whether the flow goes on by a step's condition. Fails where nobody can say. Before its first round a loop may look at
+ * what only its rounds bring.
+ */
+export async function holds(run: RunState, decider: Decider, isFirstLook = false): Promise<boolean> {
   const { cond } = decider
   const value = fillTpl(cond?.left, run.data)
-  const answer = isVerdict(decider) && typeof value === 'string' ? answerIn(run, cond?.left) : undefined
-  if (!answer || !String(value).trim() || reportedFailure(value)) return evalCond(cond, run.data)
+  const answer = answerIn(run, cond?.left)
+  if (answer && isVerdict(decider) && isToBeJudged(run, decider, value)) {
+    return (await verdictOn(run, decider, answer, value)) === (operatorOf(cond?.op) === 'truthy')
+  }
+  const figure = answer && wantsFigure(run, decider, value) ? await figureIn(run, decider, answer) : undefined
+  if (figure) return evalCond({ ...cond, left: figure }, run.data)
+  if (!isFirstLook) refuseMissing(run, cond)
+  return evalCond(cond, run.data)
+}
+
+/** What isn't said in words, or is left out of them. */
+const isToBeJudged = ({ data }: RunState, { cond }: Decider, value: unknown): boolean =>
+  typeof value === 'string' && !reportedFailure(value) && (value.trim() !== '' || isLeftOut(data, cond?.left))
+
+const isLeftOut = (data: TemplateContext, template = ''): boolean =>
+  namesIn(template).some(name => lookupPath(name, data) === undefined)
+
+async function verdictOn(run: RunState, decider: Decider, answer: ModelAnswer, value: unknown): Promise<boolean> {
   const isWhole = answer.value === value
   let verdict = (isWhole ? answer.verdict : undefined) ?? verdictIn(String(value))
   for (let asked = Number(answer.wasAsked); verdict === undefined && asked < MOST_QUESTIONS; asked++) {
-    verdict = directVerdict(await askAgain(run, decider, answer, String(value)))
+    const wanted = `${purposeOf(run, decider)}\n按这个回答，应该是哪一个？只输出“是”或“否”。`
+    verdict = directVerdict(await askAgain(run, answer, value, wanted, '“是”或“否”'))
   }
   if (verdict === undefined) {
     throw new Error(
-      `模型的回答不是明确的“是”或“否”，再问一次也没有说清，所以两边都没有走。它的回答：${String(value).slice(0, 200)}`,
+      `模型的回答不是明确的“是”或“否”，再问一次也没有说清，所以两边都没有走。它的回答：${saidIn(answer, value).slice(0, 200)}`,
     )
   }
   if (isWhole) answer.verdict = verdict
-  return verdict === (operatorOf(cond?.op) === 'truthy')
+  return verdict
+}
+
+/** A number that a model was asked for may come in words, with its unit or under another name. */
+function wantsFigure({ data }: RunState, { cond }: Decider, value: unknown): boolean {
+  const right = fillTpl(cond?.right, data)
+  return isBySize(operatorOf(cond?.op)) && (right === '' || isNumber(right)) && !isNumber(value)
+}
+
+async function figureIn(run: RunState, decider: Decider, answer: ModelAnswer): Promise<string | undefined> {
+  const { label, cond } = decider
+  const wanted = `流程会在「${label}」这一步判断：${condText(cond)}。按这个回答，${cond?.left} 是多少？只输出一个阿拉伯数字，不带单位；回答里没有说清，就只输出“无”。`
+  const reply = await askAgain(run, answer, fillTpl(cond?.left, run.data), wanted, '一个阿拉伯数字')
+  const last = withoutThoughts(reply).trim().split('\n').at(-1)
+  return isNumber(last) ? last : undefined
 }
 
 /** What a model is told beside its task, where the flow goes by what it answers. */
@@ -108,10 +145,13 @@ function purposeOf({ flow }: RunState, decider: Decider): string {
   return `流程会在「${decider.label}」这一步根据它往下走：是＝${yes}；否＝${no}。`
 }
 
-async function askAgain(run: RunState, decider: Decider, { modelId, prompt }: ModelAnswer, answer: string) {
+const saidIn = ({ value: whole }: ModelAnswer, value: unknown): string => textOrJson(value).trim() || textOrJson(whole)
+
+async function askAgain(run: RunState, answer: ModelAnswer, value: unknown, wanted: string, form: string) {
   const ai = run.ai()
   if (!ai) throw new Error('AI 推理节点需要大模型：请先到「🔌 大模型设置」里配置一个模型')
-  const user = `【当时的要求】\n${prompt}\n\n【当时的回答】\n${answer}\n\n【现在要判断的】\n${purposeOf(run, decider)}\n按这个回答，应该是哪一个？只输出“是”或“否”。`
-  const system = '你只做判断：只输出一个字，“是”或“否”，不要解释，不要写别的。'
+  const { modelId, prompt } = answer
+  const user = `【当时的要求】\n${prompt}\n\n【当时的回答】\n${saidIn(answer, value)}\n\n【现在要判断的】\n${wanted}`
+  const system = `你只做判断：只输出${form}，不要解释，不要写别的。`
   return (await ai.ask({ modelId, system, user, signal: run.ctx.signal })).text
 }

@@ -34,7 +34,7 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
   if (total === 0) return failed(`循环节点「${label}」要循环的集合是空的（${list}），没法循环`)
 
   const facts = () => ({ mode, rounds: rounds.done, total, collect, collectedCount: collected.length })
-  const leave = enter(run, node)
+  const leave = enter(run, node, rounds.items)
   try {
     const failure = await goRound(run, node, rounds, () => walk(bodyId))
     if (failure) return { ...failed(failure.error, facts()), isFinal: failure.isFinal }
@@ -76,12 +76,12 @@ function plannedRounds({ data, typed }: RunState, node: LoopNode): Rounds {
 }
 
 /** Answers what leaves the loop again. */
-function enter(run: RunState, node: LoopNode): () => void {
-  const { data, typed, loop } = run
+function enter(run: RunState, node: LoopNode, all: readonly unknown[]): () => void {
+  const { data, typed, loop, items } = run
   const [locals, typedLocals] = [data.locals, typed.locals]
-  run.loop = node
+  Object.assign(run, { loop: node, items: all })
   return () => {
-    run.loop = loop
+    Object.assign(run, { loop, items })
     data.locals = locals
     typed.locals = typedLocals
   }
@@ -102,7 +102,7 @@ async function goRound(
   let isWhole = false
   try {
     while (rounds.done < total) {
-      const isHeld = mode !== 'while' || (await holds(run, node).catch(errorText))
+      const isHeld = mode !== 'while' || (await holds(run, node, rounds.done === 0).catch(errorText))
       if (typeof isHeld === 'string') return { error: isHeld }
       if (!isHeld) break
       tell()

@@ -53,8 +53,9 @@ export interface RunState extends RunMeans {
   /** The files that this run has written, by the keys of their paths. */
   written: Map<string, { path: string; digest: string }>
   answers: ModelAnswer[]
-  /** The one whose round is under way. */
+  /** The one whose round is under way, and all that it goes through. */
   loop?: LoopNode
+  items?: readonly unknown[]
   steps: number
   llmCalls: number
 }

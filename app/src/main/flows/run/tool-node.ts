@@ -10,6 +10,7 @@ import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, headOf, lookupPath, namesIn, ownField, pickPath, wholeVar } from '../templates'
 import { noteFiles, ownFilesIn, storeFile } from './file-store'
+import { fieldOf } from './missing-values'
 import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
 
@@ -72,7 +73,7 @@ async function takeAnswer(run: RunState, node: ToolNode, facts: CallFacts, recei
   const { result } = facts
   run.data.last = result
   run.typed.last = undefined
-  for (const { name, path } of node.store.vars) keepValue(run, name, pickPath(result, path))
+  for (const { name, path } of node.store.vars) keepValue(run, name, fieldOf(result, path))
   const reported = reportedFailure(result)
   if (reported && !isTested(run, node, result)) {
     return fail(run, node, withReason(facts, reported, lastPrintedIn(result)), facts)

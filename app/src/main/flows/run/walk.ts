@@ -6,6 +6,7 @@ import { condText } from '../conditions'
 import { fillTpl, pickPath } from '../templates'
 import { holds } from './judgement'
 import { execLoop } from './loop-node'
+import { copyOf } from './missing-values'
 import { execLlm } from './model-node'
 import {
   addStep,
@@ -98,7 +99,7 @@ function execVars(run: RunState, node: VarsNode): Port | Failure {
   let isAllTyped = true
   try {
     for (const { name, from, value, nodeId = '', path } of node.set) {
-      const found = from === 'node' ? pickPath(run.results.get(nodeId), path) : fillTpl(value, run.data)
+      const found = from === 'node' ? pickPath(run.results.get(nodeId), path) : copyOf(value, run.data)
       const isFromUser = from !== 'node' && isTyped(run, value)
       isAllTyped &&= isFromUser
       // {{vars}} would otherwise come to hold itself.
