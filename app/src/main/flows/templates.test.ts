@@ -48,6 +48,9 @@ test.each([
   ['{{sum}}', '==', '0.30', true],
   ['9007199254740993.01', '>', '9007199254740993', true],
   ['{{pair}}', '==', '1250', false],
+  ['100分', '>=', '60分', true],
+  ['B', '<', 'C', true],
+  ['09:15', '<', '09:30', true],
   ['2025/3/9', '<', '2025年12月1日', true],
   ['2025年3月9日', '==', '2025-03-09', true],
   ['2025-03-09 15:20', '<=', '2025/3/9', true],
@@ -66,3 +69,12 @@ test.each([
   ['不合格', 'notEmpty', '', true],
   ['不合格品清单', 'truthy', '', true],
 ])('%s %s %s', (left, op, right, holds) => expect(evalCond({ left, op, right }, context)).toBe(holds))
+
+test.each([
+  ['四十五分', '60'],
+  ['2小时', '90'],
+  ['60', '抱歉'],
+  ['{{list}}', '0'],
+])('%s is neither more nor less than %s', (left, right) => {
+  expect(() => evalCond({ left, op: '>=', right }, context)).toThrow('不是明确的数字')
+})

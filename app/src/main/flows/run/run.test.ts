@@ -165,6 +165,81 @@ test('an answer that is compared with something is asked for no yes or no', asyn
   expect(questions[0]![0]!.content).not.toContain('【判断】')
 })
 
+test.each([
+  ['四十五分', '45', '归档'],
+  ['85/100', '85', '短信'],
+  ['得分：1.2万', '12,000', '短信'],
+  ['**45**', undefined, '归档'],
+  ['四十五分', '四十五', undefined],
+  ['抱歉，我无法评分。', '无', undefined],
+])('of "%s" the model is asked for the number, and without one neither way is gone', async (answer, figure, end) => {
+  const cond = { op: '>=', right: '60' }
+  const { run, went, questions } = await judged(request => (isSecondQuestion(request) ? figure! : answer), { cond })
+  expect([went, run.ok, questions.length]).toEqual([end, end !== undefined, figure === undefined ? 1 : 2])
+  if (!end) expect(run.error).toContain(`「${answer}」不是明确的数字，没法和「60」比大小`)
+})
+
+test('a field that a model has left out or named otherwise is asked for', async () => {
+  const services = flowServices()
+  await connectModel(services, request => (isSecondQuestion(request) ? '85' : '{"得分": 85}'))
+  const nodes = [
+    node('ask', 'llm', { prompt: '打分', format: 'json', outputVar: 'r' }),
+    branchOn('b', '{{r.score}}', '<', '60'),
+    setting('bad', 'went', '补考'),
+    setting('good', 'went', '通过'),
+  ]
+  const run = await services.runOnce(nodes, links('ask>b', 'b>bad', 'b.no>good'))
+  expect(run.vars!.went).toBe('通过')
+})
+
+test.each<[left: string, op: string, right: string, end: string]>([
+  ['{{sum}}', '>', '2000', '「sum」没有值（步骤「t」的结果里没有 total）'],
+  ['{{copy}}', '>', '2000', '「copy」没有值'],
+  ['{{last.total}}', '!=', '2000', '「last.total」没有值'],
+  ['{{sum}}', 'truthy', '', '「sum」没有值'],
+  ['{{never}}', 'truthy', '', '「never」没有值，前面没有哪一步给出它'],
+  ['{{amount}}', '>', '{{limit}}', '「limit」没有值'],
+  ['{{amount}}', '>', '2000', 'yes'],
+  ['{{amount}}', '>', '{{blank}}', 'yes'],
+  ['{{blank}}', '>', '2000', 'no'],
+  ['{{sum}}', 'isEmpty', '', 'yes'],
+  ['{{never}}', 'notEmpty', '', 'no'],
+  // A tool speaks of an error only where there was one.
+  ['{{error}}', 'truthy', '', 'no'],
+  ['{{t.isLate}}', 'truthy', '', 'no'],
+])('a branch on %s %s %s ends with %s', async (left, op, right, end) => {
+  const services = flowServices()
+  const tool = addScript(services, '合计', "return { sum: '2,279' }")
+  const vars = Object.entries({ t: '', sum: 'total', amount: 'sum', error: 'error' }).map(([name, path]) => ({
+    name,
+    path,
+  }))
+  const nodes = [
+    toolNode('t', tool.id, { store: { vars } }),
+    setting('v', 'copy', '{{sum}}'),
+    branchOn('b', left, op, right),
+  ]
+  const { trace, error } = await services.runOnce(nodes, links('t>v', 'v>b'), { blank: '' })
+  expect(trace!.at(-1)!.picked ?? error).toContain(end)
+})
+
+test('a cell that a table leaves out is blank, and a column that no row has is missing', async () => {
+  const services = flowServices()
+  const rows = [{ name: '甲', paid: 50 }, { name: '乙' }]
+  const went = async (left: string) => {
+    const nodes = [
+      node('l', 'loop', { list: JSON.stringify(rows), collect: 'all' }),
+      branchOn('b', left, '<', '20'),
+      setting('yes', 'x', '催'),
+      setting('no', 'x', ''),
+    ]
+    const { vars, error } = await services.runOnce(nodes, links('l>b', 'b>yes', 'b.no>no'))
+    return error || (vars!.all as { x: string }[]).map(({ x }) => x)
+  }
+  expect(await went('{{item.paid}}')).toEqual(['', '催'])
+  expect(await went('{{item.已付}}')).toContain('「item.已付」没有值')
+})
+
 test('what is still unclear then ends the run, and neither way is gone', async () => {
   const { run, went, questions } = await judged(() => '要看情况。')
   expect([run.ok, run.failedAt, went, questions.length]).toEqual([false, 'b', undefined, 2])
