@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { beginMark, endMark, handedIn, signFor, withoutMarks } from '../src/shared/handed-in'
+import { beginMark, endMark, handedIn, ShownText, signFor, withoutMarks } from '../src/shared/handed-in'
 
 const SIGN = signFor('task-1/2')
 const [BEGIN, END] = [beginMark(SIGN), endMark(SIGN)]
@@ -29,4 +29,15 @@ test('nobody sees a mark, not even while it is being written', () => {
   for (let length = 1; length < answer.length; length++) {
     expect(withoutMarks(answer.slice(0, length))).not.toMatch(/【|\d/)
   }
+})
+
+test.each([
+  [`${BEGIN}\n【原文】六十日【改为】三十日\n【原文】1%【改为】3%\n${END}\n已改。`, '六十日 → 三十日\n1% → 3%\n已改。'],
+  [`**修改如下：**${BEGIN}\n**【原文】** 六十日\n\n**【改为】** 三十日\n**${END}**`, '**修改如下：**\n六十日 → 三十日'],
+  ['【原文】六十日【改为】三十日【完】', '【原文】六十日【改为】三十日【完】'],
+  ['见[1]和[完成](x)，【原文】Contract【译文】合同 [', '见[1]和[完成](x)，【原文】Contract【译文】合同 ['],
+])('"%s" reads the same whole and letter by letter', (answer, shown) => {
+  const text = new ShownText()
+  expect(Array.from(answer, letter => text.add(letter)).join('') + text.end()).toBe(shown)
+  expect(withoutMarks(answer)).toBe(shown)
 })

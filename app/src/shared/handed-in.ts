@@ -38,14 +38,80 @@ export function handedIn(answer: string, sign: string): HandedIn[] {
   })
 }
 
-const ANY_MARK = new RegExp(`${markOf('(?:交付|完)', '\\d{4}')}\\n?`, 'g')
-/** While a text grows, its last mark may be there in part. */
-const HALF_MARK = /^【(?:交|完|$)/
+/** Stand for marks until it is known what is around them. */
+const [MARK, ARROW] = ['\ue000', '\ue001']
+const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:][^】\]］\n]*)?[】\]］]/g
+/** A passage as it stands in a document, and as it shall read. */
+const PAIR = /【原文】([^【]*)【改为】/g
+const IN_BOLD = /(?<=^|\s)[*_`#>]+(?=\ue000)/g
+const MARKED_LINE = /(?<=^|\n)[ \t]*\ue000[ \t*_`]*(?:\n|(?=[^ \t*_`\n]))/g
+const MARKED_WORDS = /\ue000[ \t*_`]*(?=[^ \t*_`])/g
+const ARROWED = /(?<![\s*])[\s*]*\ue001[\s*：:]*(?=[^\s*：:])/g
+const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$)/
+/** No passage that is quoted is as long. */
+const LONGEST_PASSAGE = 4000
 
-/** As people read it. */
-export function withoutMarks(text: string): string {
-  const shown = text.replace(ANY_MARK, '')
-  const last = shown.lastIndexOf('【')
-  const tail = last < 0 ? '' : shown.slice(last)
-  return HALF_MARK.test(tail) && !/[】\n]/.test(tail) ? shown.slice(0, last) : shown
+/**
+ * A text that grows, as people read it: without marks, and with the pairs of passages among them as "old → new". Where
+ * somebody else has asked for such pairs, they are the text itself.
+ */
+export class ShownText {
+  private _last = ''
+  private _held = ''
+  private _hasPairs = false
+
+  /** `isMarked` where pairs are marks although nothing stands around them. */
+  constructor(private _isMarked = false) {}
+
+  /** What can be shown by now. Whatever may become a mark, or stand around one, is held back. */
+  add(piece: string): string {
+    const text = this._readable(this._last + this._held + piece)
+    const end = Math.max(this._last.length, beginOfMark(text))
+    const shown = text.slice(this._last.length, end)
+    this._held = text.slice(end)
+    this._last = text.slice(Math.max(0, end - 1), end)
+    return shown
+  }
+
+  /** What was held back and was no mark. */
+  end(): string {
+    const last = this._held.lastIndexOf('【')
+    const rest = last >= 0 && BEGUN.test(this._held.slice(last)) ? this._held.slice(0, last) : this._held
+    this._held = ''
+    return rest.replace(/\s*[\ue000\ue001][\s*_`]*/g, '')
+  }
+
+  private _readable(text: string): string {
+    const unmarked = text.replace(ANY_MARK, MARK)
+    this._isMarked ||= unmarked !== text
+    return (this._isMarked ? this._withArrows(unmarked) : unmarked)
+      .replace(IN_BOLD, '')
+      .replace(MARKED_LINE, '')
+      .replace(MARKED_WORDS, '')
+      .replace(ARROWED, ' → ')
+  }
+
+  private _withArrows(text: string): string {
+    const paired = text.replace(PAIR, (_pair, passage: string) => `${MARK}${passage.replace(/^[\s*：:]+/, '')}${ARROW}`)
+    this._hasPairs ||= paired !== text
+    return this._hasPairs ? paired.replaceAll('【完】', MARK) : paired
+  }
+}
+
+export function withoutMarks(text: string, isMarked = false): string {
+  const shown = new ShownText(isMarked)
+  return shown.add(text) + shown.end()
+}
+
+function beginOfMark(text: string): number {
+  const passage = text.lastIndexOf('【原文】')
+  const isOpen =
+    passage >= 0 && text.length - passage < LONGEST_PASSAGE && !/【(?!改?为?$)/.test(text.slice(passage + 1))
+  const last = Math.max(...['【', '[', '［'].map(bracket => text.lastIndexOf(bracket)))
+  const tail = last < 0 ? '' : text.slice(last)
+  const isBegun = BEGUN.test(tail) && !/[】\]］\n]/.test(tail)
+  const [mark] = [text.search(/[\ue000\ue001]/)].filter(at => at >= 0)
+  let at = Math.min(isOpen ? passage : text.length, isBegun ? last : text.length, mark ?? text.length)
+  while (/[\s*_`#>]/.test(text[at - 1] ?? '')) at--
+  return at
 }

@@ -3,6 +3,7 @@
  * follows it now. Very long streams are merged into larger pieces, which bounds what they cost everybody.
  */
 
+import { ShownText } from '../../shared/handed-in'
 import type { StepEvent } from '../../shared/tasks'
 import type { Emit } from '../../system/common'
 import { type DeltaType, deltaEvent, stepEvent } from '../model-loop/step-events'
@@ -18,6 +19,23 @@ const HELD_BACK = { 'text-delta': '_accText', 'reasoning-delta': '_accReason' } 
 const MERGE_NOTICE = '（流式输出过长：后续文本分片已由软件自动合并显示，不再逐条记录，避免界面卡顿与文件膨胀）'
 
 export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
+  for (const shown of step ? withoutMarksIn(step, event) : [event]) pushShown(emit, step, task, shown)
+}
+
+const shownTexts = new WeakMap<LiveStep, Record<DeltaType, ShownText>>()
+
+/** The marks around what is handed in are for the platform. A text waits where one may have begun. */
+function withoutMarksIn(step: LiveStep, event: StepEvent): StepEvent[] {
+  const begin = () => new ShownText(step._changesByAnswer)
+  const texts = shownTexts.get(step) ?? { 'text-delta': begin(), 'reasoning-delta': begin() }
+  shownTexts.set(step, texts)
+  const deltas = (type: DeltaType, text: string) => (text ? [deltaEvent(type, text)] : [])
+  const type = event.data?.chunk?.isNotice ? undefined : deltaTypeOf(event)
+  if (type) return deltas(type, texts[type].add(event.data.chunk.text))
+  return [...(Object.keys(texts) as DeltaType[]).flatMap(each => deltas(each, texts[each].end())), event]
+}
+
+function pushShown(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
   // Between two pieces of the model's own a notice stays one of the platform's.
   const delta = event.data?.chunk?.isNotice ? undefined : deltaTypeOf(event)
   if (!step || !delta || step.events.length < MAX_STEP_EVENTS) {

@@ -38,6 +38,8 @@ export interface LiveStep extends TaskStep {
   _neededNoModel?: boolean
   /** While it runs: what it may write over, and where that is kept. */
   _keptFiles?: KeptFile[]
+  /** Its model has no tools and was told how to change documents by its answer. */
+  _changesByAnswer?: boolean
   /** Set as soon as the user stops the step, whatever kind of step it is. */
   _cancelledByUser?: boolean
   /** Ends the model request that is in flight. Never stored. */

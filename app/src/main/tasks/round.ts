@@ -1,9 +1,10 @@
 /** What a round is started with, and whether it may still go on. */
+import { signFor } from '../../shared/handed-in'
 import type { Attachment, StartTaskParams, TaskRecord } from '../../shared/tasks'
 import type { KeptFiles } from './files/kept-files'
 import type { FolderSnapshot } from './files/round-artifacts'
 import type { StepPlan } from './plans'
-import type { LiveTask } from './records'
+import type { LiveStep, LiveTask } from './records'
 import type { AttachmentText } from './texts/attachments'
 
 /** What other services may ask of a task that they start. The page can't. */
@@ -20,6 +21,8 @@ export interface StartOptions {
   cutMiddle?: boolean
   /** The request as a model without tools gets it, when a service has worded both. */
   textRequest?: string
+  /** Of the marks between which the request wants texts handed in. Without one a step has its own. */
+  sign?: string
   /** Files that the request names by their paths. A model without tools can't open them, and gets their texts. */
   namedFiles?: readonly Attachment[]
   /** The project manager or manager of a group whose call this is. */
@@ -43,6 +46,12 @@ export interface Round {
   kept: KeptFiles
   attachments: AttachmentText[]
 }
+
+/** Of the marks between which a step's model hands in texts. */
+export const signOf = (
+  { task, options }: Pick<Round, 'task' | 'options'>,
+  { index }: Pick<LiveStep, 'index'>,
+): string => options.sign ?? signFor(`${task.id}/${index}`)
 
 /** What the user wants, as it was said. */
 export const wishOf = ({ params, options }: Pick<Round, 'params' | 'options'>): string =>

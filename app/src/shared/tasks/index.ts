@@ -1,5 +1,6 @@
 /** Tasks, their steps, and the events by which the page follows them. */
 import type { AwaitedResult } from '../connections/media'
+import type { HandedIn } from '../handed-in'
 
 export type TaskStatus = 'running' | 'stopping' | 'done' | 'failed' | 'stopped'
 export type TaskMode = 'single' | 'multi' | 'manual' | 'workflow' | 'video'
@@ -155,6 +156,8 @@ export interface TaskStep extends StepText {
   waitedMs?: number
   /** Its model had no tools, and could only answer. */
   isTextOnly?: true
+  /** The texts that stood between marks in its answer. */
+  handedIn?: HandedIn[]
   outsideCalls?: OutsideCall[]
   /** What it has saved by itself. Scripts may have made more. */
   savedFiles?: string[]

@@ -1,4 +1,5 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
+import { handedIn, withoutMarks } from '../../../shared/handed-in'
 import type { FileFingerprint, StepNote } from '../../../shared/tasks'
 import { readToolResult } from '../../../shared/tasks/tool-results'
 import { requireAnswer } from '../../../system/silent-disks'
@@ -20,7 +21,7 @@ import { snapshotDir } from '../files/round-artifacts'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
-import { type Round, wishOf } from '../round'
+import { type Round, signOf, wishOf } from '../round'
 import { addNotes, answerOf, doubtsOf } from '../step-notes'
 import { canAct, composeTexts, type ModelStep } from '../texts/step-texts'
 import type { BackendSteps } from './backend-steps'
@@ -51,7 +52,10 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
     Object.assign(step, { tokens: NO_COST, output: report, _neededNoModel: true })
     return
   }
-  step.output = await answerOfModel(runner, work, { tools, duty, texts, compose }).catch(explainOverflow)
+  const answer = await answerOfModel(runner, work, { tools, duty, texts, compose }).catch(explainOverflow)
+  const handed = handedIn(answer, signOf(round, step))
+  if (handed.length > 0) step.handedIn = handed
+  step.output = withoutMarks(answer)
   await addFindings(context, work, !isRouted)
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
