@@ -16,6 +16,8 @@ test.each([
   ['❌ 未达标：第三章没有写', 'failed'],
   ['完成度不足', undefined],
   ['delivered（部分完成）', undefined],
+  ['达标，但第三章没有写', undefined],
+  ['delivered, except chapter three', undefined],
   ['delivered|partial|failed', undefined],
   ['not delivered', undefined],
   ['', undefined],
@@ -37,7 +39,9 @@ test.each([
 test.each([
   ['a clear one', { verdict: 'failed' }, '', 'failed', false],
   ['a missing one', { summary: '很好' }, '', undefined, false],
+  ['one that says nothing', { verdict: '无' }, '', undefined, false],
   ['a translated name', { 结论: '未达标' }, '', 'failed', false],
+  ['a name of its own', { 总结: '第三章没有写', 复核意见: '未达标' }, '', 'failed', false],
   ['an unclear one', { verdict: '还差一点' }, 'partial', 'partial', false],
   [
     'an unclear one, answered aloud',

@@ -4,7 +4,7 @@
  * that word alone, and nobody guesses.
  */
 import type { JsonObject } from './lenient-json'
-import { inWords, readObject, withoutThoughts } from './model-replies'
+import { inWords, readObject, textsIn, withoutThoughts } from './model-replies'
 
 /** For each word the others that stand for it, parted by "|". The first says to the model what it means. */
 export type Words<Word extends string> = Readonly<Record<Word, string>>
@@ -33,6 +33,9 @@ const BETWEEN = /[()[\]{}【】,。.;:!?、|/\n—]+|\s-+\s/
 
 const spoken = (text: string): string => text.normalize('NFKC').toLowerCase().replace(AROUND, '').trim()
 
+/** What takes part of a word back. */
+const LIMITS = /^(?:但|不过|只是|除|并非|but|except|however|though|not)(?![a-z])/
+
 /** Nothing where no word is meant, or several are. */
 export function choiceIn<Word extends string>(given: unknown, words: Words<Word>): Word | undefined {
   const said = spoken(typeof given === 'boolean' || typeof given === 'number' ? String(given) : inWords(given))
@@ -44,30 +47,46 @@ export function choiceIn<Word extends string>(given: unknown, words: Words<Word>
   const phrases = meanings.has(said) ? [said] : said.split(BETWEEN)
   const meant = new Set(phrases.flatMap(phrase => meanings.get(phrase.trim()) ?? []))
   const [word] = meant
-  return meant.size === 1 ? word : undefined
+  return meant.size === 1 && !phrases.some(phrase => LIMITS.test(phrase.trim())) ? word : undefined
 }
 
-/** What a reply has given for a field, under whichever of its names. */
-export function givenFor(reply: JsonObject | null | undefined, { field }: Pick<Choice<string>, 'field'>): unknown {
-  const names = field.split('|').map(spoken)
-  const given = Object.entries(reply ?? {}).filter(([name]) => names.includes(spoken(name)))
-  return given.find(([, value]) => !isNothing(value))?.[1]
+/**
+ * What a reply has given for a field, under whichever of its names. Models that translate names too do so as they like, so
+ * there the one counts whose value is one of the words.
+ */
+export function givenFor<Word extends string>(reply: JsonObject | null | undefined, choice: Choice<Word>): unknown {
+  const names = choice.field.split('|').map(spoken)
+  const members = Object.entries(reply ?? {}).filter(([, value]) => !isNothing(value))
+  const named = members.find(([name]) => names.includes(spoken(name)))
+  const translated = members.find(([name, value]) => isTranslated(name) && choiceIn(value, choice.words))
+  return (named ?? translated)?.[1]
 }
+
+export const isTranslated = (name: string): boolean => /\p{Script=Han}/u.test(name)
 
 const isNothing = (given: unknown): boolean => given === undefined || given === null || given === ''
 
+/** What a reply says in a field that holds words: empty for "无" and the like. Without that field, all that has a translated name. */
+export function wordsFor(reply: JsonObject | null | undefined, field: string): string {
+  const given = textsIn(reply?.[field]).join('\n')
+  if (given || !reply || field in reply) return given
+  return inWords(Object.fromEntries(Object.entries(reply).filter(([name]) => isTranslated(name))))
+}
+
 /**
  * Reads a field, and where that is unclear, asks once more. `ask` puts a question to whoever has replied; if it fails, the
- * field stays unclear. A field that is missing isn't asked for.
+ * field stays unclear. One that is missing isn't asked for, unless the rest of the reply may speak against its default.
  */
 export async function clearChoice<Word extends string>(
   reply: JsonObject | null | undefined,
   choice: Choice<Word>,
   ask: (question: string) => Promise<string>,
+  { isDoubtful = false } = {},
 ): Promise<Chosen<Word>> {
   const given = givenFor(reply, choice)
   const word = choiceIn(given, choice.words)
-  if (word !== undefined || isNothing(given)) return { word, isUnclear: false }
+  const isMissing = textsIn(given).length === 0
+  if (word !== undefined || (isMissing && !isDoubtful)) return { word, isUnclear: false }
   const answer = await ask(questionFor(given, choice)).catch(() => '')
   const second = answeredChoice(answer, choice)
   return { word: second, isUnclear: second === undefined }
@@ -79,7 +98,9 @@ function questionFor<Word extends string>(given: unknown, { field, words }: Choi
     const [meaning] = words[word].split('|')
     return meaning ? `${word}（${meaning}）` : word
   })
-  return `你的回复里，「${name}」写的是“${inWords(given) || String(given)}”，没法确定是哪一种。请只回答下面其中一个词，不要写别的：${offered.join('、')}`
+  const said = textsIn(given).join('；')
+  const problem = said ? `「${name}」写的是“${said}”，没法确定是哪一种` : `没有写明「${name}」`
+  return `你的回复里，${problem}。请只回答下面其中一个词，不要写别的：${offered.join('、')}`
 }
 
 /** Of an answer to such a question. Who thinks aloud says the word last. */
