@@ -161,7 +161,7 @@ test.each(['zh', 'en'] as const)(
         expect(presses, selector).toBeLessThan(90)
         await page.keyboard.press(key)
       }
-      expect(await page.locator(selector).first().evaluate(isInSight), selector).toBe(true)
+      await expect.poll(() => page.locator(selector).first().evaluate(isInSight), { message: selector }).toBe(true)
     }
     const press = async (selector: string, key?: string) => {
       await reach(selector, key)
@@ -175,7 +175,7 @@ test.each(['zh', 'en'] as const)(
     await press('.agent-form .main')
     await expect.poll(() => services.agents.list()).toHaveLength(1)
     await press('[data-close]', 'Shift+Tab')
-    expect(await isFocused('[data-page=agents]')).toBe(true)
+    await expect.poll(() => isFocused('[data-page=agents]')).toBe(true)
 
     await reach('#chat-input')
     await page.keyboard.type('写一章')
@@ -193,7 +193,7 @@ test.each(['zh', 'en'] as const)(
     await expect.poll(() => isFocused('[data-tab=process]')).toBe(true)
     await press('[data-tab=tasks]', 'Shift+Tab')
     await press('[data-do=manage]')
-    expect(await isFocused('[data-do=all]')).toBe(true)
+    await expect.poll(() => isFocused('[data-do=all]')).toBe(true)
     await page.keyboard.press('Space')
     await press('#task-manage-bar [data-do=delete]')
     await page.keyboard.press('Enter')

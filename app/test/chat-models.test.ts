@@ -56,7 +56,7 @@ test('whatever a provider answers, the dialog says what it means and stays usabl
   ]) {
     await test.click()
     await expect.poll(() => page.locator('.result').innerText()).toMatch(answer)
-    expect(await page.locator('#saved-models .card').count()).toBe(0)
+    await expect.poll(() => page.locator('#saved-models .card').count()).toBe(0)
   }
   await test.click()
   await expect.poll(() => page.locator('#saved-models .card').count()).toBe(1)

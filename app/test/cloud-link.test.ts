@@ -36,7 +36,7 @@ test('address and credential bring the news and the phone’s link at once, and 
     standalone: true,
   })
   await page.click('[data-page=settings]')
-  expect(await page.locator('#news section:visible').count()).toBe(0)
+  await expect.poll(() => page.locator('#news section:visible').count()).toBe(0)
   await page.fill('[name=cloudServerUrl]', `${cloud.address}/`)
   await page.fill('[name=remoteToken]', 'secret&凭证')
   await page.click('.dialog .save')
@@ -47,7 +47,7 @@ test('address and credential bring the news and the phone’s link at once, and 
   await expect
     .poll(() => notices.locator('.badge').allInnerTexts())
     .toEqual(['Important', 'Official news', 'Promotion', 'Promotion', 'Promotion'])
-  expect(await notices.locator('p').innerText()).toBe(`一\n${MARKUP}`)
+  await expect.poll(() => notices.locator('p').innerText()).toBe(`一\n${MARKUP}`)
   await expect.poll(() => notices.locator('img').evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBe(60)
   await expect.poll(() => page.innerText('#update-hint')).toContain(MARKUP)
   await page.click('#news .link-text')
@@ -67,10 +67,10 @@ test('address and credential bring the news and the phone’s link at once, and 
   await expect.poll(() => page.innerText('.ask-head')).toContain('✅')
   const send = (await page.locator('#btn-send').boundingBox())!
   expect(send.y + send.height).toBeLessThan(700)
-  expect(await page.locator('#news section:visible').count()).toBe(0)
+  await expect.poll(() => page.locator('#news section:visible').count()).toBe(0)
   await page.click('#btn-ask-close')
   for (const box of ['#update-hint', '#official-notices']) await page.click(`${box} [data-do=hide]`)
-  expect(await page.locator('#news section:visible').count()).toBe(0)
+  await expect.poll(() => page.locator('#news section:visible').count()).toBe(0)
 
   // The dialog sends the mask back, which changes nothing.
   await page.click('[data-page=settings]')

@@ -17,7 +17,7 @@ test('a second start brings the minimised window back, and a web address opens i
   const { windowId } = await session.send('Browser.getWindowForTarget')
   const state = async () => (await session.send('Browser.getWindowForTarget')).bounds.windowState
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
-  expect(await state()).toBe('minimized')
+  await expect.poll(state).toBe('minimized')
 
   const [code] = await once(application.spawn(), 'exit')
   expect(code).toBe(0)

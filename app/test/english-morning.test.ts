@@ -84,7 +84,7 @@ test('a morning in English', { timeout: 8 * PATIENCE_MS }, async () => {
     await expect.poll(async () => (await taskOf(id)).status, { timeout: PATIENCE_MS }).not.toBe('running')
     return taskOf(id)
   }
-  expect(await page.getAttribute('html', 'lang')).toBe('en')
+  await expect.poll(() => page.getAttribute('html', 'lang')).toBe('en')
 
   const task = answered(
     await application.request('taskStart', { mode: 'manual', modelConfigId, message: 'Sum up my notes' }),
@@ -172,5 +172,5 @@ test('a morning in English', { timeout: 8 * PATIENCE_MS }, async () => {
   expect(existsSync(answered(await application.request('appBuildPackage', order)).file)).toBe(true)
 
   expect(filesBelow(home).filter(path => CHINESE.test(path.replace('.内容', '')))).toEqual([])
-  expect(await chineseLeft(page)).toEqual([])
+  await expect.poll(() => chineseLeft(page)).toEqual([])
 })

@@ -37,7 +37,7 @@ test('an agent uses all that was registered; a quit ends only the plug-ins', asy
     await form.locator('[name=name]').fill(name)
     await form.locator('.test').click()
     await form.locator('.test:enabled').waitFor()
-    expect(await page.locator('.toast').last().innerText()).toContain('连接成功：13 个工具')
+    await expect.poll(() => page.locator('.toast').last().innerText()).toContain('连接成功：13 个工具')
     await form.getByRole('button', { name: '保存插件' }).click()
     await said(`插件已保存：${name}`)
   }

@@ -62,10 +62,10 @@ test('a flow is drawn on a scrolled canvas, filled in, saved and run', { timeout
   await page.mouse.up()
   for (const target of ['b', 'b', 'a'])
     await card('a', '[data-port=out] .flow-dot').dragTo(card(target, '.flow-card-body'))
-  expect(await page.locator('.flow-edges g').count()).toBe(2)
+  await expect.poll(() => page.locator('.flow-edges g').count()).toBe(2)
   const drawn = await line()
   await card('a', '.flow-card-head').dragTo(card('a', '.flow-card-body'))
-  expect(await line()).not.toBe(drawn)
+  await expect.poll(line).not.toBe(drawn)
   const { x, y } = (await card('c', '.flow-in').boundingBox())!
   await page.mouse.click(x - 5, y + 4)
   await page.click('[data-do=unlink]')
@@ -78,8 +78,8 @@ test('a flow is drawn on a scrolled canvas, filled in, saved and run', { timeout
   await page.keyboard.insertText('你')
   await page.keyboard.type('!')
   await page.keyboard.press('Tab')
-  expect(await focused()).toBe('disabled')
-  expect(await card('a', 'b').innerText()).toBe('a<b>你!z')
+  await expect.poll(focused).toBe('disabled')
+  await expect.poll(() => card('a', 'b').innerText()).toBe('a<b>你!z')
   await field('set.0.value').fill('值')
   for (const _ of [2, 3, 4]) await page.click('[data-do=add-row]')
   // The row without a name goes too, and the one that was pressed is the one that is removed.
@@ -96,12 +96,12 @@ test('a flow is drawn on a scrolled canvas, filled in, saved and run', { timeout
   await page.fill('.flow-run [name=new]', '新')
   await page.click('[data-do=run]')
   await page.locator('.flow-summary.good').waitFor()
-  expect(await page.innerText('.flow-output')).toMatch(/"new": "新",\s+"text": "值"[\s\S]*__proto__ = "值"/)
+  await expect.poll(() => page.innerText('.flow-output')).toMatch(/"new": "新",\s+"text": "值"[\s\S]*__proto__ = "值"/)
 
   expect(answered(await application.request('flowGet', id))).toMatchObject({
     nodes: [{ set: [{ name: '__proto__' }, { name: 'v4', value: '四' }] }, { x: 750, y: 340, toolId: second }, kept],
     edges: links('a.out>b'),
   })
   await page.click('.dialog-foot [data-close]')
-  expect(await listeners()).toBe(before)
+  await expect.poll(listeners).toBe(before)
 })

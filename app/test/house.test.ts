@@ -42,6 +42,17 @@ test('whatever file ARCHITECTURE.md, README.md or a comment names is there', () 
   expect(gone).toEqual([])
 })
 
+test('whoever reads the page in a test waits for what is expected there', () => {
+  const reads =
+    /expect(?:\.soft)?\(\s*[[(]*await [^\n]*\.(?:innerText|textContent|all\w+s|count|is[A-Z][a-z]+|getAttribute|inputValue|\$eval|boundingBox)\(/g
+  const files = globSync(['src/**/*.test.ts', 'test/*.test.ts'], { cwd: join(SOURCE, '..') })
+  const hasty = files.flatMap(file =>
+    Array.from(readFileSync(join(SOURCE, '..', file), 'utf8').matchAll(reads), ([read]) => `${file}: ${read}`),
+  )
+  expect(files.length).toBeGreaterThan(100)
+  expect(hasty).toEqual([])
+})
+
 test('a subject of the main process imports only those below it', () => {
   const floorOf = floors('../../ARCHITECTURE.md')
   const between = imports.filter(({ from, to }) => from[0] === 'main' && from.length > 2 && to[0] === 'main')

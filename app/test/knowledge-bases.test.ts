@@ -50,7 +50,7 @@ test('a reopened dialog and the sidebar follow vectors that are being made', asy
   await page.locator('.kb-list .card', { hasText: '甲库' }).getByText('向量就绪').waitFor()
 
   const finishSecond = await createHeld('乙库')
-  expect(await page.innerText('#kb-chip')).toContain('向量预热中')
+  await expect.poll(() => page.innerText('#kb-chip')).toContain('向量预热中')
   finishSecond()
   await expect.poll(() => page.innerText('#kb-chip')).not.toContain('向量预热中')
 })
@@ -65,7 +65,7 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
   await page.click('[data-page=kb]')
   await page.click('text=测试连接')
   await page.getByText('✅ 连接成功：m（64 维，外部接口）').waitFor()
-  expect(await page.inputValue('[name=vectorApiKey]')).toBe('******')
+  await expect.poll(() => page.inputValue('[name=vectorApiKey]')).toBe('******')
   expect(endpoint.last?.headers.authorization).toBe('Bearer sk-secret')
 
   await page.click('text=＋ 新建知识库')
@@ -80,7 +80,9 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
   await row.getByText('编码中 0/4').waitFor()
   resolve()
   await row.getByText('向量就绪 4块×64维').waitFor()
-  expect(await row.innerText()).toMatch(/TOPK 7.*📑 章节层级：一级1节 \/ 二级1节（共 2 节）｜顶级章节：总则<i>/s)
+  await expect
+    .poll(() => row.innerText())
+    .toMatch(/TOPK 7.*📑 章节层级：一级1节 \/ 二级1节（共 2 节）｜顶级章节：总则<i>/s)
   for (const [query, found] of [
     ['中文编码', '旧.txt'],
     ['养护', '验收.docx'],
@@ -90,7 +92,7 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
     await page.click('.kb-search .btn')
     await page.locator('.kb-search .card:first-child', { hasText: found }).waitFor()
   }
-  expect(await page.locator('.dialog :is(i, img)').count()).toBe(0)
+  await expect.poll(() => page.locator('.dialog :is(i, img)').count()).toBe(0)
 
   const kbIds = [(await row.getAttribute('data-id'))!]
   const connection = { name: 'm', provider: 'p', model: 'm', apiKey: 'k', baseURL: model.baseURL, standalone: true }
@@ -190,7 +192,7 @@ test.skipIf(process.platform === 'win32')('the local service outlives the applic
   await page.click('[data-do=edit]')
   await page.press('[name=root]', 'Enter')
   await page.getByText('.docx × 2').waitFor()
-  expect(await chineseLeft(page)).toEqual([])
+  await expect.poll(() => chineseLeft(page)).toEqual([])
 
   await application.stop()
   useLibraries('', '-S')

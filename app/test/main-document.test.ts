@@ -91,9 +91,9 @@ test('tasks that wait ask one after the other, in English, and outlast a reload,
     else await application.page.locator('.toast', { hasText: `Another task (${message})` }).waitFor()
   }
   const { page } = application
-  expect(await dialog().innerText()).toMatch(
-    /Step 1 \(<i>Reader<\/i>\) is done and has not changed[\s\S]*<img src=x>\.docx/,
-  )
+  await expect
+    .poll(() => dialog().innerText())
+    .toMatch(/Step 1 \(<i>Reader<\/i>\) is done and has not changed[\s\S]*<img src=x>\.docx/)
   await dialog().locator('[data-do=attach]').click()
   await application.choose(path)
   await expect.poll(() => dialog().innerText()).toContain('1. paragraph 1 | 标注')

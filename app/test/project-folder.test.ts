@@ -20,5 +20,5 @@ test('somebody who presses everything twice makes a project, which is still the 
   await application.start()
   const chip = application.page.locator('#current-project')
   await expect.poll(() => chip.innerText()).toBe('项目：大厦投标')
-  expect(await chip.getAttribute('title')).toBe(join(application.documents, '大厦投标'))
+  await expect.poll(() => chip.getAttribute('title')).toBe(join(application.documents, '大厦投标'))
 })

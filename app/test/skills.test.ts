@@ -35,8 +35,8 @@ test('skills are uploaded, overwritten, switched, promoted and deleted, and repo
     await upload('upload', source)
     await row(source.split('.')[0]!).waitFor()
   }
-  expect(await row('folder').innerText()).toContain('<i>甲</i>')
-  expect(await page.textContent('#tb-skdev-base')).toContain('改进「single」')
+  await expect.poll(() => row('folder').innerText()).toContain('<i>甲</i>')
+  await expect.poll(() => page.textContent('#tb-skdev-base')).toContain('改进「single」')
 
   writeFiles(documents, { 'single.md': skillText('single', '第二版') })
   await upload('upload', 'single.md')
@@ -142,11 +142,12 @@ test('a model writes and mends a skill, an agent uses it, and it is improved fro
   await page.locator('#result-body').getByText('是四十二').waitFor()
   goOn()
   await vi.waitFor(() => expect(lastResult().rel).toBe('SKILL.md'))
-  for (const area of ['#chat-messages', '#panel-process']) expect(await page.textContent(area)).not.toContain('后半')
+  for (const area of ['#chat-messages', '#panel-process'])
+    await expect.poll(() => page.textContent(area)).not.toContain('后半')
   await openCard(0)
   for (const area of ['#chat-messages', '#panel-process']) {
     await page.locator(area).getByText('前半后半').waitFor()
-    expect(await page.textContent(area)).not.toContain('四十二')
+    await expect.poll(() => page.textContent(area)).not.toContain('四十二')
   }
 
   await page.click('#process-head [data-do=stop]')
@@ -184,19 +185,19 @@ test('in English: an improvement under the name of another skill replaces nothin
   await send()
   await page.getByText('The skill was not installed by itself').waitFor()
   expect(readFileSync(join(home, '.dsh', 'skills', 'other', 'SKILL.md'), 'utf8')).toBe(skillText('other'))
-  expect(await page.innerText('#chat-messages')).not.toContain('has replaced')
+  await expect.poll(() => page.innerText('#chat-messages')).not.toContain('has replaced')
   await page.click('[data-sub=process]')
-  expect(await page.textContent('[data-line=text]')).toBe(said)
-  expect(await page.textContent('.skdev-log > :first-child')).toMatch(/^📁/)
-  expect(await page.$eval('#process-body', body => body.scrollWidth - body.clientWidth)).toBe(0)
-  expect(await chineseLeft(page)).toEqual([])
+  await expect.poll(() => page.textContent('[data-line=text]')).toBe(said)
+  await expect.poll(() => page.textContent('.skdev-log > :first-child')).toMatch(/^📁/)
+  await expect.poll(() => page.$eval('#process-body', body => body.scrollWidth - body.clientWidth)).toBe(0)
+  await expect.poll(() => chineseLeft(page)).toEqual([])
 
   answered(await application.request('modelRemove', modelConfigId))
   await send()
   await page.locator('#result-body').getByText('The chosen model does not exist').waitFor()
-  expect(await page.inputValue('#chat-input')).toBe('better')
+  await expect.poll(() => page.inputValue('#chat-input')).toBe('better')
   await page.click('[data-do=clear]')
-  expect(await page.innerText('#panel-process')).toContain('The development is forgotten')
+  await expect.poll(() => page.innerText('#panel-process')).toContain('The development is forgotten')
 
   // What it has written can still be installed.
   await application.kill()
@@ -205,7 +206,7 @@ test('in English: an improvement under the name of another skill replaces nothin
   await again.click('[data-page=skills]')
   await again.click('[data-do=develop]')
   await again.locator('.waiting').getByText('other').waitFor()
-  expect(await chineseLeft(again)).toEqual([])
+  await expect.poll(() => chineseLeft(again)).toEqual([])
   await again.click('.waiting [data-do=install]')
   await again.click('.mask.above .main')
   await again.locator('.waiting').waitFor({ state: 'hidden' })

@@ -32,16 +32,16 @@ test('tasks go on while the window is reloaded; each opens with its process, and
   await chat.getByText('甲的开头。').waitFor()
   await send('写乙')
   await chat.getByText('乙的开头。').waitFor()
-  expect(await chat.innerText()).not.toContain('甲')
-  expect(await page.innerText('#run-chip')).toBe('并行任务：2 个运行中')
+  await expect.poll(() => chat.innerText()).not.toContain('甲')
+  await expect.poll(() => page.innerText('#run-chip')).toBe('并行任务：2 个运行中')
 
   await page.reload()
   await card('甲').locator('.task-open').click()
   await page.locator('#process-body', { hasText: '甲的开头。' }).waitFor()
-  expect(await chat.innerText()).toContain('该任务正在执行中')
+  await expect.poll(() => chat.innerText()).toContain('该任务正在执行中')
   afterReload.resolve()
   await chat.getByText('甲的中段。').waitFor()
-  expect(await chat.innerText()).not.toMatch(/该任务正在执行中|乙/)
+  await expect.poll(() => chat.innerText()).not.toMatch(/该任务正在执行中|乙/)
 
   await page.click('[data-tab=tasks]')
   await card('甲').getByRole('button', { name: '停止' }).click()
@@ -66,16 +66,16 @@ test('a model that fails says why in the chat, and the task can be continued', a
   await page.fill('#chat-input', '写标书')
   await page.click('#btn-send')
   await page.locator('.ending.bad', { hasText: '【执行失败】接口返回 HTTP 401' }).waitFor()
-  expect(await chat.innerText()).toContain('invalid <b>key</b>')
+  await expect.poll(() => chat.innerText()).toContain('invalid <b>key</b>')
   await page.click('[data-tab=tasks]')
   await page.click('.task [data-do=continue]')
   await page.fill('#chat-input', '再试一次')
   await page.click('#btn-send')
   await chat.getByText('第二次成功。').waitFor()
   await chat.getByText('任务完成').waitFor()
-  expect(await chat.innerText()).toMatch(
-    /写标书[\s\S]*任务失败 ❌[\s\S]*第 2 轮[\s\S]*再试一次[\s\S]*第 2 轮 · [\s\S]*第二次成功。/,
-  )
+  await expect
+    .poll(() => chat.innerText())
+    .toMatch(/写标书[\s\S]*任务失败 ❌[\s\S]*第 2 轮[\s\S]*再试一次[\s\S]*第 2 轮 · [\s\S]*第二次成功。/)
   await page
     .locator('#result-body', { hasText: /第 1 轮[\s\S]*该轮执行失败[\s\S]*第 2 轮（最新）[\s\S]*再试一次/ })
     .waitFor()

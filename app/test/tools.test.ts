@@ -70,7 +70,7 @@ test('tools are made and imported by the page, called by an agent, and ended', a
   await press('📥 导入外部工具')
   await press('读取工具清单')
   await page.locator('.plugin-tools input').first().waitFor()
-  expect(await page.locator('.plugin-tools label:has(.tag) input:not(:checked)').count()).toBe(2)
+  await expect.poll(() => page.locator('.plugin-tools label:has(.tag) input:not(:checked)').count()).toBe(2)
   await page.locator('.plugin-tools').evaluate(area => {
     for (const box of [...area.querySelectorAll('input')].slice(1)) box.click()
   })

@@ -61,11 +61,9 @@ test('The bridge is there before the page’s first script, and frames inside th
     <script>window.first = typeof quorAPI.echo</script>
     <iframe srcdoc="<script>parent.inner = [typeof quorAPI, typeof oltraneSend].join()</script>"></iframe>`)
   await page.waitForFunction('window.inner')
-  expect(await page.evaluate('[first, inner, typeof oltraneSend]')).toEqual([
-    'function',
-    'undefined,undefined',
-    'undefined',
-  ])
+  await expect
+    .poll(() => page.evaluate('[first, inner, typeof oltraneSend]'))
+    .toEqual(['function', 'undefined,undefined', 'undefined'])
   const sent = ['', 0, null, { __proto__: 'x', 名: ['</script>', '\u2028', '😀'] }]
   expect(await page.evaluate(args => quorAPI.echo(...args), sent)).toEqual({ ok: true, value: ['echo', ...sent] })
   // A handler's defaults apply only to what is missing, not to null.
@@ -237,7 +235,9 @@ test('The file dialog finds files by mouse, keys and pasted paths', async () => 
   await dialog.getByRole('option', { name: '资料' }).dblclick()
   await dialog.getByRole('option', { name: '甲.md' }).click()
   await dialog.getByRole('option', { name: '乙.md' }).click({ modifiers: ['Control'] })
-  expect(await dialog.getByRole('option').locator('.file-name').allInnerTexts()).toEqual(['图', '甲.md', '乙.md'])
+  await expect
+    .poll(() => dialog.getByRole('option').locator('.file-name').allInnerTexts())
+    .toEqual(['图', '甲.md', '乙.md'])
   await dialog.getByRole('button', { name: '打开' }).click()
   expect(await clicked).toEqual(inFolder('甲.md', '乙.md'))
 
@@ -333,7 +333,7 @@ test('The menu works on the page’s field, from the keyboard too', async () => 
   for (const key of ['F10', 'ArrowRight', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await expect.poll(() => run.mock.calls.length).toBe(1)
   await page.keyboard.type('!')
-  expect(await field.inputValue()).toBe('文字文字!')
+  await expect.poll(() => field.inputValue()).toBe('文字文字!')
 
   await page.reload()
   await page.getByRole('menuitem', { name: 'Help' }).waitFor()
@@ -358,7 +358,7 @@ test('A message box answers its button, a dismissed one what was agreed, and the
     await page.getByText('<b>问题</b>').waitFor()
     await page.keyboard.press(key)
     expect(await question).toBe(answer)
-    expect(await page.evaluate(() => document.activeElement?.localName)).toBe('input')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe('input')
   }
   const third = ask()
   await page.getByRole('button', { name: '丙' }).click()
@@ -378,5 +378,5 @@ test('The window keeps its minimum size and comes back when it was minimised', a
   await expect.poll(state).toMatchObject({ width: 1100, height: 900 })
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
   await window.focus()
-  expect(await state()).toMatchObject({ windowState: 'normal' })
+  await expect.poll(state).toMatchObject({ windowState: 'normal' })
 })

@@ -4,6 +4,8 @@
  *
  *   const { page, services, toast } = await openPage({ answers: { taskList: () => [] } })
  *
+ * What the page shows is read with `expect.poll` and nothing else: it is drawn and painted some time after a press.
+ *
  * This is the cheap way to a page: the tests of a file share one browser, and each gets a fresh page and data folder.
  * So keep a dialog's tests in one file, and take `startApplication` only for what needs the shell or a restart.
  * A test file that imports either of them is run among the browser tests, a few at a time.

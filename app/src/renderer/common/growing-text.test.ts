@@ -177,20 +177,20 @@ test('a long writing is set where it is read, and copied, selected and searched 
 
   const block = page.locator('.set-block').nth(30)
   const isSet = () => block.locator('.set-heading, .set-row, .set-item').count()
-  expect(await isSet()).toBe(0)
+  await expect.poll(isSet).toBe(0)
   await block.evaluate(block => {
     getSelection()!.setBaseAndExtent(block.firstChild!, 7, block.firstChild!, 150)
     block.scrollIntoView()
   })
   const selected = (await block.evaluate(block => block.textContent)).slice(7, 150)
   await expect.poll(isSet).toBeGreaterThan(0)
-  expect(await page.evaluate(() => getSelection()!.toString())).toBe(selected)
+  await expect.poll(() => page.evaluate(() => getSelection()!.toString())).toBe(selected)
 
   const waiting = page.locator('.set-block[data-fences^="["]')
-  expect(await waiting.count()).toBeGreaterThan(0)
+  await expect.poll(() => waiting.count()).toBeGreaterThan(0)
   await page.keyboard.press('Control+f')
-  expect(await waiting.count()).toBe(0)
-  expect(await page.locator('#box').evaluate((box, text) => box.textContent === text, text)).toBe(true)
+  await expect.poll(() => waiting.count()).toBe(0)
+  await expect.poll(() => page.locator('#box').evaluate((box, text) => box.textContent === text, text)).toBe(true)
 })
 
 test('a long table grows at its end alone, and its columns stay in line', async () => {

@@ -19,23 +19,23 @@ test('one dialog is seen at a time; a press beside it closes it, one that begins
   const { page } = await openPage()
   await openDialog(page, '甲')
   await openDialog(page, '乙 <b>')
-  expect(await titles(page)).toEqual(['乙 <b>'])
+  await expect.poll(() => titles(page)).toEqual(['乙 <b>'])
 
   await page.hover('.dialog h2')
   await page.mouse.down()
   await page.mouse.move(5, 5)
   await page.mouse.up()
-  expect(await titles(page)).toEqual(['乙 <b>'])
+  await expect.poll(() => titles(page)).toEqual(['乙 <b>'])
   await page.mouse.click(5, 5)
-  expect(await titles(page)).toEqual(['甲'])
+  await expect.poll(() => titles(page)).toEqual(['甲'])
   await page.mouse.click(5, 5)
-  expect(await titles(page)).toEqual([])
+  await expect.poll(() => titles(page)).toEqual([])
 
   await openDialog(page, '丙', true)
   await page.mouse.click(5, 5)
-  expect(await titles(page)).toEqual(['丙'])
+  await expect.poll(() => titles(page)).toEqual(['丙'])
   await page.click('.dialog [data-close] >> text=关闭')
-  expect(await titles(page)).toEqual([])
+  await expect.poll(() => titles(page)).toEqual([])
 })
 
 test('what was typed outlasts other dialogs, and is given up only by who says so', async () => {
@@ -45,18 +45,18 @@ test('what was typed outlasts other dialogs, and is given up only by who says so
   await push('menuExportPackage', {})
   await push('menuReset', { leftovers: [] })
   for (const title of ['重新设置', '封装并另存', '甲']) {
-    expect(await titles(page)).toEqual([title])
+    await expect.poll(() => titles(page)).toEqual([title])
     await page.mouse.click(5, 5)
   }
   await page.click('.mask.above >> text=取消')
-  expect([await titles(page), await page.inputValue('.dialog input')]).toEqual([['甲'], '半个'])
+  await expect.poll(async () => [await titles(page), await page.inputValue('.dialog input')]).toEqual([['甲'], '半个'])
 
   // What was stored is nobody's loss.
   await page.evaluate(() => window.forgetEdits(document.querySelector('.dialog')!))
   await page.fill('.dialog input', '整个')
   await page.click('.dialog [data-close] >> text=关闭')
   await page.click('.mask.above .main')
-  expect(await titles(page)).toEqual([])
+  await expect.poll(() => titles(page)).toEqual([])
 })
 
 test('whoever leaves is asked about a request that is half written', async () => {
@@ -65,7 +65,7 @@ test('whoever leaves is asked about a request that is half written', async () =>
   await page.fill('#chat-input', '半句')
   await push('menuQuit', {})
   await page.click('.mask.above >> text=取消')
-  expect([hasLeft(), await page.inputValue('#chat-input')]).toEqual([false, '半句'])
+  await expect.poll(async () => [hasLeft(), await page.inputValue('#chat-input')]).toEqual([false, '半句'])
   await page.fill('#chat-input', ' ')
   await push('menuQuit', {})
   await expect.poll(hasLeft).toBe(true)
@@ -77,9 +77,9 @@ test('the keyboard stays in the dialog, and returns to where it was', async () =
   await page.keyboard.press('Enter')
   for (let presses = 0; presses < 12; presses++) {
     await page.keyboard.press('Tab')
-    expect(await page.evaluate(() => document.activeElement?.closest('#page'))).toBeNull()
+    await expect.poll(() => page.evaluate(() => document.activeElement?.closest('#page'))).toBeNull()
   }
   await page.focus('[data-close]')
   await page.keyboard.press('Enter')
-  expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset.page)).toBe('project')
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLElement).dataset.page)).toBe('project')
 })

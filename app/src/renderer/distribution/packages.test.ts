@@ -33,12 +33,11 @@ test('system items are made, edited, exported, reset while they work, and import
   const told = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
   const expectTidy = async () => {
     await expect.poll(() => chineseLeft(page)).toEqual([])
-    expect(
-      await page.$eval(
-        '.dialog-body',
-        body => body.scrollWidth - body.clientWidth + body.querySelectorAll('i, u').length,
-      ),
-    ).toBe(0)
+    await expect
+      .poll(() =>
+        page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth + body.querySelectorAll('i, u').length),
+      )
+      .toBe(0)
   }
 
   await page.click('[data-page=teams]')
@@ -58,7 +57,7 @@ test('system items are made, edited, exported, reset while they work, and import
   await page.fill('[name=name]', 'renamed')
   await page.press('[name=name]', 'Enter')
   await page.waitForSelector('[data-id=renamed]')
-  expect(await page.textContent('#tb-skdev-base')).toContain('renamed')
+  await expect.poll(() => page.textContent('#tb-skdev-base')).toContain('renamed')
 
   await leaveDialogs(page)
   picked = folder
@@ -67,7 +66,7 @@ test('system items are made, edited, exported, reset while they work, and import
   await expectTidy()
   await page.click('.dialog .main')
   await push('buildProgress', { phase: 'compress', message: '正在压缩打包…', percent: 85 })
-  expect(await page.innerText('.build-progress')).toMatch(/Compressing…\s+85%/)
+  await expect.poll(() => page.innerText('.build-progress')).toMatch(/Compressing…\s+85%/)
   await push('menuExportPackage', {})
   await page.click('.choose')
   await page.fill('#package-name', 'pack')
@@ -87,12 +86,10 @@ test('system items are made, edited, exported, reset while they work, and import
   await expectTidy()
   await page.click('.dialog .main')
   await told('Everything is reset')
-  expect([
-    await page.isVisible('#team-view'),
-    await page.locator('#task-list .card').count(),
-    services.agents.list(),
-  ]).toEqual([false, 0, []])
-  expect(await page.textContent('#tb-agent')).not.toContain('成员')
+  expect(services.agents.list()).toEqual([])
+  await expect.poll(() => page.isVisible('#team-view')).toBe(false)
+  await expect.poll(() => page.locator('#task-list .card').count()).toBe(0)
+  await expect.poll(() => page.textContent('#tb-agent')).not.toContain('成员')
 
   picked = join(folder, 'pack', '封装清单.json')
   await push('menuImportPackage', {})
@@ -100,5 +97,5 @@ test('system items are made, edited, exported, reset while they work, and import
   await expectTidy()
   await page.click('.dialog .main')
   await told('Imported: skills: 1, agents: 1, teams: 1')
-  expect(await page.textContent('#tb-agent')).toContain('成员')
+  await expect.poll(() => page.textContent('#tb-agent')).toContain('成员')
 })

@@ -24,7 +24,7 @@ test('the dialog says what a reset leaves, and empties what earlier deletions ha
   await push('menuReset', { leftovers: await listLeftovers(services) })
   const dialog = page.locator('.dialog')
   await expect.poll(() => dialog.innerText()).toMatch(/不会清空[\s\S]*含密钥[\s\S]*工具、编排[\s\S]*三元组知识库/)
-  expect(await dialog.innerText()).not.toContain('初始状态')
+  await expect.poll(() => dialog.innerText()).not.toContain('初始状态')
   const left = page.locator('.leftovers')
   await expect
     .poll(() => left.locator('li').allInnerTexts())

@@ -23,8 +23,10 @@ async function start(options: Parameters<typeof openPage>[0]) {
     /** In its language, without markup of others, and no wider than it is. */
     async holds(name: string) {
       if (options?.lang === 'en') await expect.poll(() => chineseLeft(page), { message: name }).toEqual([])
-      expect(await page.locator('.dialog img').count(), name).toBe(0)
-      expect(await page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth), name).toBe(0)
+      await expect.poll(() => page.locator('.dialog img').count(), { message: name }).toBe(0)
+      await expect
+        .poll(() => page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth), { message: name })
+        .toBe(0)
     },
   }
 }
@@ -59,7 +61,7 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   }
   await openTab()
   await plan()
-  expect(await page.innerText('.flow-run')).toContain('fax')
+  await expect.poll(() => page.innerText('.flow-run')).toContain('fax')
   expect(services.flows.list()).toEqual([])
   await holds('unmatched')
   await page.click('.dialog-foot [data-close]')
@@ -78,10 +80,10 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   await holds('question')
   await page.click('.mask.above .main')
   await page.locator('.flow-summary.good').waitFor()
-  expect(await page.locator('.flow-output li').count()).toBe(1)
+  await expect.poll(() => page.locator('.flow-output li').count()).toBe(1)
   await holds('repaired')
   await page.click('.flow-card[data-id=n1]')
-  expect(await page.inputValue('[name="inputs.0.value"]')).toBe('good')
+  await expect.poll(() => page.inputValue('[name="inputs.0.value"]')).toBe('good')
   await page.click('.dialog-foot [data-close]')
 
   await press('export')
@@ -111,7 +113,7 @@ test('a run over a long list says how much it will ask, can be stopped, and show
   await holds('under way')
   await press('stop')
   await page.locator('.flow-summary.bad').waitFor()
-  expect(await page.innerText('.flow-summary')).toMatch(/ended in round 3 \/ 300.*results so far \(2\)/)
+  await expect.poll(() => page.innerText('.flow-summary')).toMatch(/ended in round 3 \/ 300.*results so far \(2\)/)
   await holds('stopped')
   expect(questions).toBe(3)
 })
@@ -125,7 +127,7 @@ test('a list that is pasted into a loop or an input is finished, and a text that
   await press('test')
   await page.fill('.flow-input textarea', `${companies.join('\n')}\n`)
   await press('run')
-  expect(await page.innerText('.flow-summary')).toContain('301 步全部成功')
+  await expect.poll(() => page.innerText('.flow-summary')).toContain('301 步全部成功')
   await page.click('.dialog-foot [data-close]')
   await press('edit')
   await page.click('.flow-card[data-id=each]')
@@ -133,7 +135,7 @@ test('a list that is pasted into a loop or an input is finished, and a text that
   await press('try')
   await press('run')
   await page.locator('.flow-summary.good').waitFor()
-  expect(await page.innerText('.flow-summary')).toContain('301 步全部成功')
+  await expect.poll(() => page.innerText('.flow-summary')).toContain('301 步全部成功')
   await page.click('.flow-card[data-id=a]')
   await page.fill('.flow-side [name="set.0.value"]', '长'.repeat(4100))
   await press('save')
@@ -145,7 +147,7 @@ test('a new flow grows by the buttons, and two quick saves store it once', async
   await openTab()
   await press('new')
   await press('tool')
-  expect(await toast()).toContain('还没有可用的工具')
+  await expect.poll(toast).toContain('还没有可用的工具')
   for (const kind of ['llm', 'vars', 'branch', 'loop']) await press(kind)
   await page.selectOption('[name=mode]', 'times')
   await page.fill('[name=times]', '3')
@@ -167,7 +169,7 @@ test('the flow that the empty canvas suggests links itself, and its summary foll
   await press('new')
   for (const kind of ['tool', 'loop', 'llm', 'branch', 'vars', 'tool']) await press(kind)
   await page.selectOption('[name=toolId]', lister.id)
-  expect(await page.innerText('.flow-card.on b')).toBe('lister')
+  await expect.poll(() => page.innerText('.flow-card.on b')).toBe('lister')
   const drawn = await page.$$eval('.flow-card', cards => cards.map(card => (card as HTMLElement).dataset.id))
   const lines = await page.$$eval('.flow-edges g', edges => edges.length)
   await page.fill('[name=flow-name]', '汇总')
@@ -208,7 +210,7 @@ test('what was drawn or moved, and a run under way, are not left without a quest
   await page.fill('[name=label]', '新名')
   await page.click('.flow-card[data-id=a] .flow-card-head')
   await close()
-  expect(await question.innerText()).toContain('没有保存')
+  await expect.poll(() => question.innerText()).toContain('没有保存')
   await question.locator('.btn').first().click()
   await press('save')
   await expect.poll(() => flows.existing(id).nodes[1]!.label).toBe('新名')
@@ -218,13 +220,13 @@ test('what was drawn or moved, and a run under way, are not left without a quest
   await page.mouse.move(head.x + 90, head.y + 40)
   await page.mouse.up()
   await close()
-  expect(await question.innerText()).toContain('没有保存')
+  await expect.poll(() => question.innerText()).toContain('没有保存')
   await question.locator('.btn').first().click()
 
   await press('go')
   await expect.poll(() => flows.running()).toEqual([id])
   await close()
-  expect(await question.innerText()).toContain('还在运行')
+  await expect.poll(() => question.innerText()).toContain('还在运行')
   await question.locator('.main').click()
   await expect.poll(() => [flows.running(), flows.existing(id).lastOk]).toEqual([[], false])
   await expect.poll(() => dialogs.count()).toBe(0)
@@ -280,7 +282,7 @@ test('the answer of an earlier run is shown nowhere', async () => {
   await page.locator('.flow-summary').waitFor()
   runs[0]!({ ok: false, summary: '第一次' })
   await page.evaluate('quorAPI.flowList()')
-  expect(await page.locator('.flow-summary').allInnerTexts()).toEqual(['第二次'])
+  await expect.poll(() => page.locator('.flow-summary').allInnerTexts()).toEqual(['第二次'])
 })
 
 test.each(['zh', 'en'] as const)(
@@ -311,7 +313,7 @@ test.each(['zh', 'en'] as const)(
     const step = (index: number, part: string) => page.locator('.skill-step').nth(index).locator(part)
     for (const [index, { id }] of tools.list().entries()) {
       await press('add')
-      expect(await step(index, '.list').innerText()).toMatch(/选一个可用的工具|Choose a usable tool/)
+      await expect.poll(() => step(index, '.list').innerText()).toMatch(/选一个可用的工具|Choose a usable tool/)
       await step(index, '[name=toolId]').selectOption(id)
     }
     await step(1, '[data-do=up]').click()
@@ -324,9 +326,9 @@ test.each(['zh', 'en'] as const)(
     await page.$eval('.toasts', toasts => toasts.remove())
     await holds('steps')
     await press('preview')
-    expect(await page.innerText('.skill-instruction')).toContain(
-      'args=第1步结果的 data.price；cwd=文件路径「D:\\data」',
-    )
+    await expect
+      .poll(() => page.innerText('.skill-instruction'))
+      .toContain('args=第1步结果的 data.price；cwd=文件路径「D:\\data」')
     await holds('preview')
     await page.click('.dialog .main[data-close]')
     await press('remove')

@@ -60,8 +60,8 @@ test('in English the window and its dialogs are English', async () => {
   const { page } = await openPage({ lang: 'en' })
   await expect.poll(() => page.innerText('#btn-send')).toBe('Send')
   await expect.poll(() => page.innerText('#current-project')).toBe('Project: none')
-  expect(await page.locator('.welcome p br').count()).toBe(1)
-  expect(await chineseLeft(page)).toEqual([])
+  await expect.poll(() => page.locator('.welcome p br').count()).toBe(1)
+  await expect.poll(() => chineseLeft(page)).toEqual([])
   for (const dialog of ['project', 'agents', 'settings']) {
     await page.click(`[data-page=${dialog}]`)
     await expect.poll(() => chineseLeft(page)).toEqual([])
@@ -111,9 +111,9 @@ test('ready-made rules read English but for their examples, and are stored in Ch
   await expect.poll(() => cards.count()).toBe(PRESET_RULES.length + 1)
   const titles = await cards.locator('strong').allInnerTexts()
   expect(titles.filter(title => CHINESE.test(title))).toEqual([RULE.name])
-  expect(await cards.locator('text=Example: "').count()).toBe(PRESET_RULES.length)
-  expect(await cards.first().innerText()).toContain('Example: "录屏 30 秒". Records for')
-  expect(await chineseLeft(page)).toEqual([])
+  await expect.poll(() => cards.locator('text=Example: "').count()).toBe(PRESET_RULES.length)
+  await expect.poll(() => cards.first().innerText()).toContain('Example: "录屏 30 秒". Records for')
+  await expect.poll(() => chineseLeft(page)).toEqual([])
 
   await page.click('text=Edit in the form')
   await page.click('text=Save rule')

@@ -14,10 +14,10 @@ test('a project is made, becomes the current one, and another can be chosen', as
     await page.locator('.dialog').waitFor({ state: 'detached' })
   }
   await create('甲 & "乙"'.replaceAll('"', "'"))
-  expect(await toast()).toBe('项目创建成功')
+  await expect.poll(toast).toBe('项目创建成功')
   await create('丙')
   expect(existsSync(join(folder, '丙'))).toBe(true)
-  expect(await page.innerText('#current-project')).toBe('项目：丙')
+  await expect.poll(() => page.innerText('#current-project')).toBe('项目：丙')
 
   await page.click('[data-page=project]')
   await page.click('.projects .card:first-child')
@@ -31,10 +31,10 @@ test('a name that no folder can have is refused, and what was typed stays', asyn
   await page.click('text=选择文件夹')
   await page.fill('[name=name]', 'a/b?')
   await page.click('text=创建项目文件夹')
-  expect(await toast()).toBe('项目名称包含非法字符')
-  expect(await page.inputValue('[name=name]')).toBe('a/b?')
+  await expect.poll(toast).toBe('项目名称包含非法字符')
+  await expect.poll(() => page.inputValue('[name=name]')).toBe('a/b?')
   expect(existsSync(join(folder, 'a'))).toBe(false)
-  expect(await page.innerText('#current-project')).toBe('项目：未创建')
+  await expect.poll(() => page.innerText('#current-project')).toBe('项目：未创建')
 })
 
 test('a late answer leaves the dialog alone that has taken the place of the one that asked', async () => {
@@ -46,6 +46,6 @@ test('a late answer leaves the dialog alone that has taken the place of the one 
   await leaveDialogs(page)
   await page.click('[data-page=settings]')
   answer({ projects: [], currentProjectId: null })
-  expect(await toast()).toBe('项目创建成功')
-  expect(await page.innerText('.dialog h2')).toBe('系统设置')
+  await expect.poll(toast).toBe('项目创建成功')
+  await expect.poll(() => page.innerText('.dialog h2')).toBe('系统设置')
 })

@@ -19,7 +19,7 @@ test('fields are saved, a number out of range is brought into it, and the dialog
   await page.uncheck('[name=kbEnabled]')
   await page.fill('[name=appTitle]', ' 某某<b>助手 ')
   await page.click('text=保存设置')
-  expect(await toast()).toContain('工具结果写回上下文的最大字符数：50 → 800')
+  await expect.poll(toast).toContain('工具结果写回上下文的最大字符数：50 → 800')
   expect(services.settings.getRaw()).toMatchObject({
     toolResultMaxChars: 800,
     backendPort: 3210,
@@ -28,9 +28,9 @@ test('fields are saved, a number out of range is brought into it, and the dialog
     kbEnabled: false,
   })
   await expect.poll(() => page.title()).toBe('某某<b>助手')
-  expect(await page.innerText('.app-title')).toBe('某某<b>助手')
+  await expect.poll(() => page.innerText('.app-title')).toBe('某某<b>助手')
   await page.click('[data-page=settings]')
-  expect(await page.inputValue('[name=toolResultMaxChars]')).toBe('800')
+  await expect.poll(() => page.inputValue('[name=toolResultMaxChars]')).toBe('800')
 })
 
 test('a save that fails keeps the dialog and what was typed', async () => {
@@ -38,9 +38,9 @@ test('a save that fails keeps the dialog and what was typed', async () => {
   await open(page)
   await page.fill('[name=appTitle]', '新名称')
   await page.click('text=保存设置')
-  expect(await toast()).toBe('磁盘已满')
-  expect(await page.inputValue('[name=appTitle]')).toBe('新名称')
-  expect(await page.isEnabled('text=保存设置')).toBe(true)
+  await expect.poll(toast).toBe('磁盘已满')
+  await expect.poll(() => page.inputValue('[name=appTitle]')).toBe('新名称')
+  await expect.poll(() => page.isEnabled('text=保存设置')).toBe(true)
 })
 
 test.each([
@@ -61,8 +61,8 @@ test('a logo picture is read from its file', async () => {
   services.settings.set({ appBrand: path })
   await page.reload()
   const logo = page.locator('.app-logo img')
-  expect(await logo.getAttribute('src')).toBe(`data:image/gif;base64,${picture}`)
-  expect(await page.getAttribute('.app-logo', 'title')).toBe(path)
+  await expect.poll(() => logo.getAttribute('src')).toBe(`data:image/gif;base64,${picture}`)
+  await expect.poll(() => page.getAttribute('.app-logo', 'title')).toBe(path)
 })
 
 test('a whitelisted script that changes counts no more until it is confirmed again, and the log tells the story', async () => {
@@ -75,7 +75,7 @@ test('a whitelisted script that changes counts no more until it is confirmed aga
   await section.locator('text=加入白名单').click()
   const card = section.locator('.card')
   await expect.poll(() => card.innerText()).toContain('已启用')
-  expect(await section.locator('#whitelist-path').inputValue()).toBe('')
+  await expect.poll(() => section.locator('#whitelist-path').inputValue()).toBe('')
 
   await card.locator('text=停用').click()
   await expect.poll(() => card.innerText()).toContain('已停用')
@@ -90,8 +90,8 @@ test('a whitelisted script that changes counts no more until it is confirmed aga
   await section.locator('[data-audit]').check()
   const audit = section.locator('.audit')
   await expect.poll(() => audit.innerText()).toContain('（共 4 条，显示最近 4 条）')
-  const actions = (await audit.innerText()).match(/白名单(\w+)/g)
-  expect(actions).toEqual(['白名单enable', '白名单reconfirm', '白名单disable', '白名单add'])
+  const actions = async () => (await audit.innerText()).match(/白名单(\w+)/g)
+  await expect.poll(actions).toEqual(['白名单enable', '白名单reconfirm', '白名单disable', '白名单add'])
 })
 
 test('a double click makes one rule, and deletes one', async () => {
@@ -121,12 +121,12 @@ test('a rule for a local command is made, edited and deleted', async () => {
   const save = section.locator('text=保存规则')
 
   await save.click()
-  expect(await toast()).toBe('请填写触发正则')
+  await expect.poll(toast).toBe('请填写触发正则')
   await field('pattern').fill('录屏 (\\d+')
   await field('script').fill(join(folder, '录屏.py'))
   await save.click()
   await expect.poll(toast).toContain('正则')
-  expect(await field('pattern').inputValue()).toBe('录屏 (\\d+')
+  await expect.poll(() => field('pattern').inputValue()).toBe('录屏 (\\d+')
   await field('pattern').fill('录屏 (\\d+) 秒')
   await field('script').fill(join(folder, '录屏.py'))
   await field('args').fill('start\n\n {1} ')
@@ -136,7 +136,7 @@ test('a rule for a local command is made, edited and deleted', async () => {
   expect(rule).toMatchObject({ name: '本地命令', argsTemplate: ['start', '{1}'], timeoutMs: 900_000 })
 
   await section.locator('text=填入表单修改').click()
-  expect(await field('args').inputValue()).toBe('start\n{1}')
+  await expect.poll(() => field('args').inputValue()).toBe('start\n{1}')
   await field('name').fill('录屏')
   await save.click()
   await expect.poll(toast).toBe('规则已更新')
@@ -145,5 +145,5 @@ test('a rule for a local command is made, edited and deleted', async () => {
   await section.locator('text=填入表单修改').click()
   await section.locator('.card >> text=删除').click()
   await expect.poll(() => section.locator('.list').innerText()).toContain('暂无本地直呼规则')
-  expect(await field('pattern').inputValue()).toBe('')
+  await expect.poll(() => field('pattern').inputValue()).toBe('')
 })

@@ -26,8 +26,8 @@ test.each([
   await push('backendStatus', news as never)
   const badge = page.locator('#backend-badge')
   await expect.poll(() => badge.innerText()).toBe(text)
-  expect(await badge.getAttribute('title')).toBe(tooltip)
-  expect(await badge.getAttribute('class')).toMatch(color)
+  await expect.poll(() => badge.getAttribute('title')).toBe(tooltip)
+  await expect.poll(() => badge.getAttribute('class')).toMatch(color)
 })
 
 test('a press on the badge starts a backend that does not run, and tells why it cannot', async () => {
@@ -50,12 +50,12 @@ test('the client edition connects directly: no backend section, no backend start
   const badge = page.locator('#backend-badge')
   await expect.poll(() => badge.innerText()).toBe('独立直连')
   await push('backendStatus', status('error') as never)
-  expect(await badge.innerText()).toBe('独立直连')
+  await expect.poll(() => badge.innerText()).toBe('独立直连')
   await badge.click()
-  expect(await toast()).toContain('独立直连')
+  await expect.poll(toast).toContain('独立直连')
 
   await page.click('[data-page=settings]')
-  expect(await page.locator('[name=backendPort], [name=skillMarketUrl]').count()).toBe(0)
+  await expect.poll(() => page.locator('[name=backendPort], [name=skillMarketUrl]').count()).toBe(0)
   await page.click('text=保存设置')
   await page.locator('.dialog').waitFor({ state: 'detached' })
   expect(services.settings.getRaw()).toMatchObject({ backendPort: 4000, skillMarketUrl: 'https://market.test' })
@@ -100,14 +100,14 @@ test('names, paths and messages of any content show as text and stay in their pl
     prepare: ({ settings }) => void settings.set({ appTitle: HOSTILE }),
   })
   await expect.poll(() => page.innerText('#current-project')).toBe(`项目：${HOSTILE}`)
-  expect(await page.innerText('.app-title')).toBe(HOSTILE)
+  await expect.poll(() => page.innerText('.app-title')).toBe(HOSTILE)
   await page.click('[data-page=project]')
-  expect(await page.innerText('.projects .card-title')).toContain(HOSTILE)
+  await expect.poll(() => page.innerText('.projects .card-title')).toContain(HOSTILE)
   await page.click('.projects .card')
-  expect(await toast()).toBe(HOSTILE)
+  await expect.poll(toast).toBe(HOSTILE)
   await push('skillWarning', { name: 'x', message: HOSTILE })
 
-  expect(await page.locator('img, b').count()).toBe(0)
+  await expect.poll(() => page.locator('img, b').count()).toBe(0)
   const overflowing = await page.evaluate(() =>
     [document.documentElement, ...document.querySelectorAll('.top-bar, .columns, .dialog, .dialog-body, .toast')]
       .filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)
@@ -125,6 +125,6 @@ test('an error of the page is told once, and logged', async () => {
       })
   })
   await expect.poll(() => asked.filter(({ name }) => name === 'uiLog').length).toBe(50)
-  expect(await page.locator('.toast').allInnerTexts()).toEqual(['界面内部异常（已记录日志）：坏了'])
+  await expect.poll(() => page.locator('.toast').allInnerTexts()).toEqual(['界面内部异常（已记录日志）：坏了'])
   expect(asked.find(({ name }) => name === 'uiLog')?.args[0]).toMatchObject({ msg: '界面异常（运行时错误）：坏了' })
 })

@@ -13,8 +13,8 @@ const openTeams = (page: Page) => page.dispatchEvent('[data-page=teams]', 'click
 
 async function expectTidy(page: Page): Promise<void> {
   await expect.poll(() => chineseLeft(page)).toEqual([])
-  expect(await page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth)).toBe(0)
-  expect(await page.locator('.dialog i, .dialog u').count()).toBe(0)
+  await expect.poll(() => page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth)).toBe(0)
+  await expect.poll(() => page.locator('.dialog i, .dialog u').count()).toBe(0)
 }
 
 test('a team is made, edited, given memory and a robot, dissolved, restored and deleted', async () => {

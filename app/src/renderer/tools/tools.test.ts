@@ -68,9 +68,9 @@ test('an imported operation is shown with its own address and names, and both ca
   await page.fill('[name=document]', JSON.stringify({ servers: [{ url: 'http://127.0.0.1:9' }], paths }))
   await press('parse')
   await page.selectOption('[name=operation]', '1')
-  expect(await page.inputValue('[name=baseUrl]')).toBe(own)
+  await expect.poll(() => page.inputValue('[name=baseUrl]')).toBe(own)
   await page.selectOption('[name=operation]', '0')
-  expect(await page.inputValue('[name=baseUrl]')).toBe('http://127.0.0.1:9')
+  await expect.poll(() => page.inputValue('[name=baseUrl]')).toBe('http://127.0.0.1:9')
   await page.selectOption('[name=operation]', '1')
   await press('operation')
 
@@ -81,7 +81,7 @@ test('an imported operation is shown with its own address and names, and both ca
   const tool = JSON.parse(readFileSync(file, 'utf8'))
   const http = { ...tool.http, headers: { token: 'new' }, resultPath: 'data' }
   writeFileSync(file, JSON.stringify({ ...tool, http }))
-  expect(await page.locator('[data-member=orig]').first().inputValue()).toBe('warehouse')
+  await expect.poll(() => page.locator('[data-member=orig]').first().inputValue()).toBe('warehouse')
   await page.locator('[data-member=name]').first().fill('store')
   await page.locator('[data-member=orig]').first().fill('site')
   await press('save')
@@ -105,9 +105,9 @@ test('what stands in the form is tried, without being saved, and is still there 
   await page.fill('[data-value]', '词')
   await press('run')
   await page.getByText('✅ 调用成功').waitFor()
-  expect(await page.inputValue('.tool-outcome textarea')).toBe('"新词"')
+  await expect.poll(() => page.inputValue('.tool-outcome textarea')).toBe('"新词"')
   await press('back')
-  expect(await page.inputValue('[name=code]')).toContain('新')
+  await expect.poll(() => page.inputValue('[name=code]')).toContain('新')
   expect(services.tools.readCode(ids[0]!)).toBe(code)
   expect(readdirSync(services.tools.toolDir(ids[0]!)).sort()).toEqual(['main.js', 'tool.json'])
 })
@@ -125,7 +125,7 @@ test('one press repairs twice at most, with the chosen model, and a long failure
   await press('repair')
   await page.getByText('原因：坏2').waitFor()
   await page.locator('[name=model] option', { hasText: 'first' }).waitFor({ state: 'attached' })
-  expect(await page.innerText('[data-do=repair]')).toBe('🤖 AI 修复并重测')
+  await expect.poll(() => page.innerText('[data-do=repair]')).toBe('🤖 AI 修复并重测')
   expect(asked.filter(({ name }) => name === 'toolAiRepair').length).toBe(2)
   expect(model.requests.map(({ body }) => body.model)).toEqual(['second', 'second'])
   expect(readdirSync(services.tools.toolDir(ids[0]!)).some(name => name.startsWith('main.js.bak-'))).toBe(true)
@@ -164,7 +164,7 @@ test('late answers leave the dialog that has come since alone', async () => {
   const title = await page.innerText('#dialog-title')
   late.resolve()
   await page.locator('.toast', { hasText: '已保存工具「迟」' }).waitFor()
-  expect(await page.innerText('#dialog-title')).toBe(title)
+  await expect.poll(() => page.innerText('#dialog-title')).toBe(title)
 })
 
 test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a small window: %s', async lang => {
@@ -181,13 +181,15 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
   await addModel(model.baseURL)
   const look = async (awaited: string) => {
     await page.locator(awaited).first().waitFor()
-    expect(await page.locator('.dialog img, .toast img').count()).toBe(0)
-    expect(
-      await page
-        .locator('.dialog-body')
-        .first()
-        .evaluate(body => body.scrollWidth - body.clientWidth),
-    ).toBe(0)
+    await expect.poll(() => page.locator('.dialog img, .toast img').count()).toBe(0)
+    await expect
+      .poll(() =>
+        page
+          .locator('.dialog-body')
+          .first()
+          .evaluate(body => body.scrollWidth - body.clientWidth),
+      )
+      .toBe(0)
     if (lang === 'en') await expect.poll(() => chineseLeft(page)).toEqual([])
   }
   await press('test', ids[0])
@@ -197,7 +199,8 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
   await page.locator('[data-value]').last().fill('[1, 1745678901234567891]')
   await press('run')
   await look('.tool-outcome.bad')
-  expect(JSON.parse(await page.locator('.tool-outcome textarea').first().inputValue()).params).toEqual({
+  const given = async () => JSON.parse(await page.locator('.tool-outcome textarea').first().inputValue()).params
+  await expect.poll(given).toEqual({
     stringPath: '',
     numberPath: 0,
     booleanPath: false,
@@ -210,7 +213,8 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
   await page.fill('[name=hint]', '做一个工具')
   await press('draft')
   await look('.tool-message.bad')
-  expect([await page.inputValue('[name=code]'), services.tools.list().length]).toEqual([draft.code, 1])
+  await expect.poll(() => page.inputValue('[name=code]')).toBe(draft.code)
+  expect(services.tools.list()).toHaveLength(1)
   await page.fill('[name=code]', scriptOf('if ('))
   await press('syntax')
   await look('.toast.error:has-text("Unexpected token")')

@@ -35,7 +35,7 @@ test('an agent is made from the keyboard alone', async () => {
   await page.focus('[data-page=agents]')
   await page.keyboard.press('Enter')
   await page.keyboard.press('Enter')
-  expect(await toast()).toBe('Agent 名称不能为空')
+  await expect.poll(toast).toBe('Agent 名称不能为空')
   await page.keyboard.type('投标写手')
   await page.keyboard.press('Tab')
   await page.keyboard.type('写')
@@ -45,8 +45,8 @@ test('an agent is made from the keyboard alone', async () => {
   expect(services.agents.list()).toMatchObject([
     { name: '投标写手', icon: '写', modelConfigId: model!.id, modelKind: 'chat', pluginPath: '无', skillIds: [] },
   ])
-  expect(await page.inputValue('.agent-form [name=name]')).toBe('')
-  expect(await page.innerText('[data-shows=agents]')).toBe('🤖 已建Agent 1')
+  await expect.poll(() => page.inputValue('.agent-form [name=name]')).toBe('')
+  await expect.poll(() => page.innerText('[data-shows=agents]')).toBe('🤖 已建Agent 1')
 })
 
 const refuse = () => {
@@ -77,7 +77,7 @@ test.each([
 test('a service that is gone stays bound until its box is cleared', async () => {
   const { page, services, toast } = await openPage({ answers: EMPTY, prepare: withAgent({ pluginIds: ['p', 'q'] }) })
   await editFirst(page)
-  expect(await page.innerText('[data-group=access] .chosen')).toBe('（已删除）、（已删除）')
+  await expect.poll(() => page.innerText('[data-group=access] .chosen')).toBe('（已删除）、（已删除）')
   await open(page, '接口、软件与工具')
   await page.uncheck('[data-binding=pluginIds] [value=p]')
   await press(page, '保存 Agent')
@@ -93,11 +93,11 @@ test('an agent that waits for a skill says so, keeps it when its form is saved, 
   await page.click('text=已建Agent')
   await expect.poll(() => page.innerText('[data-panel=agents] .card')).toContain('技能：monthly-report（本机未安装）')
   await press(page, '编辑')
-  expect(await page.innerText('[data-group=skills] .chosen')).toContain('monthly-report（本机未安装')
+  await expect.poll(() => page.innerText('[data-group=skills] .chosen')).toContain('monthly-report（本机未安装')
   await open(page, '技能')
-  expect(await page.innerText('[data-binding=skillIds] .options')).toMatch(
-    /monthly-report\s*（本机未安装，装上后自动使用）/,
-  )
+  await expect
+    .poll(() => page.innerText('[data-binding=skillIds] .options'))
+    .toMatch(/monthly-report\s*（本机未安装，装上后自动使用）/)
   await page.fill('.agent-form [name=description]', '新职责')
   await press(page, '保存 Agent')
   await expect.poll(toast).toBe('Agent 已保存')
@@ -110,11 +110,11 @@ test('an agent that waits for a skill says so, keeps it when its form is saved, 
 test('a list that can’t be read is named in its group, with the bindings that stay', async () => {
   const { page } = await openPage({ answers: { kbGet: refuse }, prepare: withAgent({ kbIds: ['k1', 'k2'] }) })
   await editFirst(page)
-  expect(await page.innerText('[data-group=knowledge] .chosen')).toBe('已绑定 2 项')
+  await expect.poll(() => page.innerText('[data-group=knowledge] .chosen')).toBe('已绑定 2 项')
   await open(page, '知识库')
-  expect(await page.innerText('[data-binding=kbIds] .options')).toBe('磁盘读取失败，已有的 2 项绑定保持不变')
+  await expect.poll(() => page.innerText('[data-binding=kbIds] .options')).toBe('磁盘读取失败，已有的 2 项绑定保持不变')
   await page.click('.agent-form .reset')
-  expect(await page.innerText('[data-binding=kbIds] .options')).toBe('磁盘读取失败')
+  await expect.poll(() => page.innerText('[data-binding=kbIds] .options')).toBe('磁盘读取失败')
 })
 
 test('a model that makes pictures gives its kind, and stays when its list is not there', async () => {
@@ -158,8 +158,8 @@ test('a late list takes nothing away, and a late answer leaves the dialog that i
   ])
   const boxes = page.locator('[data-binding=toolIds] input')
   await expect.poll(() => boxes.count()).toBe(3)
-  expect(await boxes.nth(1).isChecked()).toBe(true)
-  expect(await page.innerText('[data-group=access] .chosen')).toBe('读清单、（已删除）')
+  await expect.poll(() => boxes.nth(1).isChecked()).toBe(true)
+  await expect.poll(() => page.innerText('[data-group=access] .chosen')).toBe('读清单、（已删除）')
 
   await press(page, '保存 Agent')
   await page.click('[data-close]')
@@ -167,20 +167,20 @@ test('a late list takes nothing away, and a late answer leaves the dialog that i
   await page.fill('[name=appTitle]', '半个')
   saved.resolve([])
   await expect.poll(toast).toBe('Agent 已保存')
-  expect(await page.inputValue('[name=appTitle]')).toBe('半个')
+  await expect.poll(() => page.inputValue('[name=appTitle]')).toBe('半个')
 })
 
 test('names are shown and kept as they are, whatever they hold', async () => {
   const name = '<img src=x onerror="document.title=1">\'"&amp;'.padEnd(10_000, '长')
   const { page, services } = await openPage({ prepare: withAgent({ name, description: name }) })
   await editFirst(page)
-  expect(await page.inputValue('.agent-form [name=name]')).toBe(name)
+  await expect.poll(() => page.inputValue('.agent-form [name=name]')).toBe(name)
   await press(page, '保存 Agent')
   await page.locator('.toast', { hasText: 'Agent 已保存' }).waitFor()
   expect(services.agents.list()).toMatchObject([{ name, description: name }])
   await page.click('text=已建Agent')
-  expect(await page.textContent('[data-panel=agents] .card-title')).toContain(name)
-  expect(await page.locator('.dialog img').count()).toBe(0)
+  await expect.poll(() => page.textContent('[data-panel=agents] .card-title')).toContain(name)
+  await expect.poll(() => page.locator('.dialog img').count()).toBe(0)
   const { width, height } = (await page.locator('[data-panel=agents] .card').boundingBox())!
   expect(width).toBeLessThan(700)
   expect(height).toBeLessThan(200)
@@ -200,7 +200,7 @@ test('long names that begin alike are told apart in the list', async () => {
   const names = page.locator('[data-panel=agents] .card-title > .clamp')
   await expect.poll(() => names.count()).toBe(2)
   for (const name of await names.all()) {
-    expect(await name.evaluate(element => element.scrollHeight - element.clientHeight)).toBe(0)
+    await expect.poll(() => name.evaluate(element => element.scrollHeight - element.clientHeight)).toBe(0)
   }
 })
 
@@ -216,10 +216,9 @@ test('rule files are read once each, and a late one doesn’t reach another agen
   await press(page, '📄 上传记忆文件')
   await page.locator('.toast', { hasText: '读取失败：记忆规则文件仅支持' }).waitFor()
   await expect.poll(toast).toBe('已读取 2 个记忆文件')
-  expect(await page.locator('.memory-files .file').allInnerTexts()).toEqual([
-    expect.stringContaining('旧.md'),
-    expect.stringContaining('规则.md'),
-  ])
+  await expect
+    .poll(() => page.locator('.memory-files .file').allInnerTexts())
+    .toEqual([expect.stringContaining('旧.md'), expect.stringContaining('规则.md')])
 
   const read = Promise.withResolvers<{ name: string; text: string }>()
   services.agents.readMemoryFile = () => read.promise
@@ -247,9 +246,9 @@ test('an agent becomes a system agent under a free name, and is then listed as o
   await page.keyboard.press('Enter')
   await expect.poll(toast).toBe('✅ 已保存为系统Agent')
   await page.click('text=⭐ 系统Agent')
-  expect(await page.innerText('[data-panel=system] .card')).toMatch(
-    /⭐\s会议纪要\s+系统Agent[\s\S]*模型：主力｜技能：无/,
-  )
+  await expect
+    .poll(() => page.innerText('[data-panel=system] .card'))
+    .toMatch(/⭐\s会议纪要\s+系统Agent[\s\S]*模型：主力｜技能：无/)
   expect(services.agents.list()).toMatchObject([{ name: '甲' }, { name: '会议纪要', system: true }])
 
   await page.click('text=已建Agent')

@@ -61,10 +61,10 @@ test('the runner asks the models in the order that the designer shows, also afte
   // Twice from the keyboard, with the same button.
   await step(page, 3).getByTitle('上移').press('Enter')
   await page.keyboard.press('Enter')
-  expect(await step(page, 1).locator('[name=stepName]').inputValue()).toBe('收尾')
-  expect(await step(page, 1).getByTitle('上移').isDisabled()).toBe(true)
+  await expect.poll(() => step(page, 1).locator('[name=stepName]').inputValue()).toBe('收尾')
+  await expect.poll(() => step(page, 1).getByTitle('上移').isDisabled()).toBe(true)
   // Another press would otherwise move the next step up.
-  expect(await step(page, 1).locator(':focus').getAttribute('name')).toBe('type')
+  await expect.poll(() => step(page, 1).locator(':focus').getAttribute('name')).toBe('type')
   await press(page, '创建多Agent')
   await toastWith(page, '多Agent编排已更新')
   expect(await asked(3)).toEqual([
@@ -92,7 +92,7 @@ test('what is missing is said before anything is sent, and a step keeps what was
   await refused('存在未选择模型的手动组合步骤')
   expect(asked.filter(({ name }) => name === 'workflowSave')).toEqual([])
   await step(page, 1).locator('[name=type]').selectOption('agent')
-  expect(await step(page, 1).locator('[name=agentId] :checked').innerText()).toBe('甲')
+  await expect.poll(() => step(page, 1).locator('[name=agentId] :checked').innerText()).toBe('甲')
   await press(page, '创建多Agent')
   await expect.poll(() => services.workflows.list()).toMatchObject([{ steps: [{ type: 'agent' }] }])
 })
@@ -114,9 +114,9 @@ test('a memory file stays through an edit, is replaced by a new one and goes whe
   writeFileSync(join(folder, '记忆.md'), '新')
   await page.click('[data-page=agents]')
   await page.click('[data-shows=workflows]')
-  expect(await page.innerText('[data-panel=workflows] .card')).toMatch(
-    /🔀\s流程[\s\S]*1 步[\s\S]*1\. （Agent 已删除）[\s\S]*📄 记忆\.md/,
-  )
+  await expect
+    .poll(() => page.innerText('[data-panel=workflows] .card'))
+    .toMatch(/🔀\s流程[\s\S]*1 步[\s\S]*1\. （Agent 已删除）[\s\S]*📄 记忆\.md/)
   await press(page, '编辑')
   expect(await saved()).toEqual({ name: '记忆.md', content: '旧' })
   await editFirst(page)
@@ -142,6 +142,6 @@ test('a list that arrives late leaves whoever fills in a step alone', async () =
   tools.resolve([])
   await page.locator('text=还没有可用工具').waitFor({ state: 'attached' })
   await page.keyboard.type('工')
-  expect(await name.inputValue()).toBe('收工尾')
-  expect(await field!.evaluate(element => element.isConnected)).toBe(true)
+  await expect.poll(() => name.inputValue()).toBe('收工尾')
+  await expect.poll(() => field!.evaluate(element => element.isConnected)).toBe(true)
 })

@@ -17,12 +17,14 @@ test('a preset needs only a key: what works is saved at once, and an edit keeps 
   const { page, toast } = await openPage()
   await page.click('[data-page=models]')
   await page.selectOption('[name=preset]', 'zai-paas')
-  expect(await page.evaluate(() => document.activeElement?.getAttribute('name'))).toBe('apiKey')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('name'))).toBe('apiKey')
   await fillIn(page, { baseURL: provider.baseURL, apiKey: 'sk-typed' })
   await page.click('text=连接测试')
-  expect(await toast()).toBe('✅ 测试成功，模型已自动保存，可在手动模式/Agent 中选用')
-  expect(await rows(page)).toEqual([expect.stringMatching(/GLM 普通按量（glm-4.5）[\s\S]*激活[\s\S]*Key: \*{6}/)])
-  expect(await page.inputValue('[name=provider]')).toBe('')
+  await expect.poll(toast).toBe('✅ 测试成功，模型已自动保存，可在手动模式/Agent 中选用')
+  await expect
+    .poll(() => rows(page))
+    .toEqual([expect.stringMatching(/GLM 普通按量（glm-4.5）[\s\S]*激活[\s\S]*Key: \*{6}/)])
+  await expect.poll(() => page.inputValue('[name=provider]')).toBe('')
   expect(provider.requests[0]).toMatchObject({
     path: '/v1/chat/completions',
     headers: { authorization: 'Bearer sk-typed' },
@@ -34,7 +36,7 @@ test('a preset needs only a key: what works is saved at once, and an edit keeps 
   await page.click('text=连接测试')
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^改名[\s\S]*上下文 33K/)])
   expect(provider.requests[1]!.headers.authorization).toBe('Bearer sk-typed')
-  expect(await page.content()).not.toContain('sk-typed')
+  await expect.poll(() => page.content()).not.toContain('sk-typed')
 })
 
 test.each<[string, Reply, string]>([
@@ -47,8 +49,8 @@ test.each<[string, Reply, string]>([
   await fillIn(page, { provider: 'p', model: 'm', baseURL: provider.baseURL, apiKey: 'k' })
   await page.click('text=连接测试')
   await expect.poll(() => page.innerText('.result')).toMatch(/^连接失败：HTTP/)
-  expect(await page.innerText('.result')).toContain(hint)
-  expect(await rows(page)).toEqual([])
+  await expect.poll(() => page.innerText('.result')).toContain(hint)
+  await expect.poll(() => rows(page)).toEqual([])
   await page.click('text=连接测试')
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^p（m）/)])
 })
@@ -57,7 +59,7 @@ test('what is missing is said before anything is sent', async () => {
   const { page, toast } = await openPage()
   await page.click('[data-page=models]')
   await page.click('text=连接测试')
-  expect(await toast()).toBe('请填写供应商与模型名称')
+  await expect.poll(toast).toBe('请填写供应商与模型名称')
   await fillIn(page, { name: 'n', provider: 'p', model: 'm' })
   await page.press('[name=model]', 'Enter')
   await expect.poll(toast).toBe('独立直连模型请填写接口地址（baseURL）')
@@ -72,7 +74,7 @@ test('connections are chosen and removed from the keyboard', async () => {
   await page.locator('#saved-models .cover').nth(1).press('Enter')
   await expect.poll(() => services.models.getActive()?.model).toBe('b')
   await expect.poll(() => page.locator('.card.on .cover').getAttribute('aria-pressed')).toBe('true')
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toMatch(/^<i>乙/)
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toMatch(/^<i>乙/)
 
   await page.locator('#saved-models [data-do=remove]').nth(1).press('Enter')
   // Whoever touches the question with the mouse can still answer it by key.
@@ -81,7 +83,7 @@ test('connections are chosen and removed from the keyboard', async () => {
   await page.locator('#saved-models [data-do=remove]').nth(1).press('Enter')
   await page.keyboard.press('Enter')
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^甲[\s\S]*激活/)])
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('甲')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('甲')
 })
 
 test('the list of the backend arrives while somebody types, and takes nothing away', async () => {
@@ -91,7 +93,7 @@ test('the list of the backend arrives while somebody types, and takes nothing aw
   await fillIn(page, { name: '半个' })
   answer({ configs: [{ id: 'x', name: '后台的', provider: 'p', model: 'm', baseURL: '', apiKey: '' }], activeId: 'x' })
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^后台的/)])
-  expect(await page.inputValue('[name=name]')).toBe('半个')
+  await expect.poll(() => page.inputValue('[name=name]')).toBe('半个')
 })
 
 test('a connection is listed though the page, still starting, has heard of it from elsewhere', async () => {
@@ -124,7 +126,7 @@ test('a choice shows at once, while the backend takes its time, and takes nothin
   await fillIn(page, { name: '新的' })
   apply({} as never)
   await page.locator('.toast', { hasText: '已切换激活模型' }).waitFor()
-  expect(await page.inputValue('[name=name]')).toBe('新的')
+  await expect.poll(() => page.inputValue('[name=name]')).toBe('新的')
 })
 
 test('a test that ends after its dialog was closed leaves the next dialog alone', async () => {
@@ -138,8 +140,8 @@ test('a test that ends after its dialog was closed leaves the next dialog alone'
   await page.click('[data-page=models]')
   await fillIn(page, { name: '新的' })
   answer({ ok: true, models: ['m'] })
-  expect(await toast()).toMatch(/^✅ 测试成功/)
-  expect(await page.inputValue('[name=name]')).toBe('新的')
+  await expect.poll(toast).toMatch(/^✅ 测试成功/)
+  await expect.poll(() => page.inputValue('[name=name]')).toBe('新的')
 })
 
 test('a preset chosen by mouse hands the keyboard to the key field; one chosen by keys keeps it', async () => {
@@ -147,8 +149,8 @@ test('a preset chosen by mouse hands the keyboard to the key field; one chosen b
   await page.click('[data-page=models]')
   const focused = () => page.evaluate(() => document.activeElement?.getAttribute('name'))
   await page.locator('[name=preset]').press('ArrowDown')
-  expect(await focused()).toBe('preset')
+  await expect.poll(focused).toBe('preset')
   await page.dispatchEvent('[name=preset]', 'pointerdown')
   await page.selectOption('[name=preset]', { index: 2 })
-  expect(await focused()).toBe('apiKey')
+  await expect.poll(focused).toBe('apiKey')
 })

@@ -13,13 +13,13 @@ test.each(['zh', 'en'] as const)('markup in every field stays text, and the dial
   for (const input of await page.locator('.dialog form input:visible').all()) await input.fill(MARKUP)
   for (const section of sections) {
     await section.locator('.main').click()
-    expect(await section.locator('.card .clamp').textContent()).toBe(MARKUP)
+    await expect.poll(() => section.locator('.card .clamp').textContent()).toBe(MARKUP)
   }
   expect(services.external.get().httpServices).toMatchObject([{ endpoints: MARKUP, startCommand: MARKUP }])
-  expect(await page.locator('.dialog img').count()).toBe(0)
-  expect(await page.locator('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
+  await expect.poll(() => page.locator('.dialog img').count()).toBe(0)
+  await expect.poll(() => page.locator('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
   if (lang === 'zh') return
-  expect(await chineseLeft(page)).toEqual([])
+  await expect.poll(() => chineseLeft(page)).toEqual([])
   const examples = await page
     .locator('.dialog input')
     .evaluateAll(inputs => inputs.map(input => input.getAttribute('placeholder')))
@@ -41,14 +41,14 @@ test('failures are not shown as successes', async () => {
   })
   const toast = (kind: string, hasText: string) => page.locator(`.toast.${kind}`, { hasText }).innerText()
   await page.click('[data-page=external]')
-  expect(await page.inputValue('#external-plugins [name=name]')).toBe('mcp-2')
+  await expect.poll(() => page.inputValue('#external-plugins [name=name]')).toBe('mcp-2')
   await page.getByRole('switch').click()
   await toast('error', '磁盘已满')
-  expect(await page.getByRole('switch').isChecked()).toBe(true)
+  await expect.poll(() => page.getByRole('switch').isChecked()).toBe(true)
   await page.click('.apply')
   await toast('warn', '后台未重启')
   await page.click('[data-do=start]')
-  expect(await toast('error', '未就绪')).toBe('未就绪（http://a）')
+  await expect.poll(() => toast('error', '未就绪')).toBe('未就绪（http://a）')
 
   await page.click('#external-services [data-do=remove]')
   await page.locator('.users', { hasText: 'Agent：配图员' }).waitFor()
@@ -61,5 +61,7 @@ test('the client edition has no backend to write to', async () => {
   const { page } = await openPage({ edition: 'client' })
   await page.click('[data-page=external]')
   await page.locator('#external-plugins').waitFor()
-  expect(await page.locator('#external-plugins form button').allInnerTexts()).toEqual(['🔍 测试连接', '保存插件'])
+  await expect
+    .poll(() => page.locator('#external-plugins form button').allInnerTexts())
+    .toEqual(['🔍 测试连接', '保存插件'])
 })

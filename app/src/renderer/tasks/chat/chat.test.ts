@@ -83,7 +83,7 @@ test('events that overtake the answer to the start appear once and in order, bel
     page,
     count(1000, 1500).map(number => piece('a', number)),
   )
-  expect(await chat.innerText()).not.toContain('999')
+  await expect.poll(() => chat.innerText()).not.toContain('999')
   resolve()
   await expect.poll(() => page.locator('.message.assistant').count()).toBe(1)
   await pushAll(
@@ -91,10 +91,9 @@ test('events that overtake the answer to the start appear once and in order, bel
     count(1500, 2000).map(number => piece('a', number)),
   )
   await expect.poll(() => page.textContent('.message.assistant .said')).toBe(count(0, 2000).join(''))
-  expect(await page.locator('.message').allInnerTexts()).toEqual([
-    expect.stringContaining('数到两千'),
-    expect.stringContaining('写手a（glm）'),
-  ])
+  await expect
+    .poll(() => page.locator('.message').allInnerTexts())
+    .toEqual([expect.stringContaining('数到两千'), expect.stringContaining('写手a（glm）')])
 })
 
 test('a task that this window has not begun appears with all that it has said', async () => {
@@ -142,11 +141,11 @@ test('tasks that write at the same time keep their chats apart, whichever is on 
   await pushAll(page, both(300, 600))
   const said = page.locator('.message.assistant .said')
   await expect.poll(() => said.textContent()).toBe(count(0, 600).join(''))
-  expect(await chat.innerText()).not.toContain('乙')
+  await expect.poll(() => chat.innerText()).not.toContain('乙')
 
   await pushAll(page, finish('b'))
   await page.locator('.toast', { hasText: '任务完成 ✅｜任务：乙' }).waitFor()
-  expect(await page.innerText('#run-chip')).toBe('1 个任务运行中')
+  await expect.poll(() => page.innerText('#run-chip')).toBe('1 个任务运行中')
   await page.click('#run-chip')
   await page.click('.task[data-id=b] .task-open')
   await expect
@@ -156,7 +155,7 @@ test('tasks that write at the same time keep their chats apart, whichever is on 
         .map(number => `-${number}`)
         .join(''),
     )
-  expect(await chat.innerText()).toContain('任务完成 ✅')
+  await expect.poll(() => chat.innerText()).toContain('任务完成 ✅')
 })
 
 const below = (chat: Locator) =>
@@ -269,7 +268,7 @@ test('a burst of text flows into the page, also when the step ends with it', asy
   await pushAll(page, [piece('a', '字'.repeat(1000)), finish('a')[0]!])
   await expect.poll(() => said.textContent()).toHaveLength(1002)
   // However slow the frames are, the first shows a part only.
-  expect((await lengths.jsonValue()).find(length => length > 2)).toBeLessThan(500)
+  await expect.poll(async () => (await lengths.jsonValue()).find(length => length > 2)).toBeLessThan(500)
 })
 
 test('reasoning shows while the model thinks, folds when it answers, and opens as the user last wanted it', async () => {
@@ -286,7 +285,7 @@ test('reasoning shows while the model thinks, folds when it answers, and opens a
   await reasoning.locator('summary').click()
   await pushAll(page, [begin('a', 1), piece('a', '再想想', 'reasoning-delta', 1)])
   await expect.poll(() => reasoning.count()).toBe(2)
-  expect(await isOpen(1)).toBe(false)
+  await expect.poll(() => isOpen(1)).toBe(false)
 })
 
 const HOSTILE = '<img src=x onerror="document.title=1">&amp;\u202e\u0007</div><script>'
@@ -316,10 +315,12 @@ test('markup and control characters show as text, wherever they come from', asyn
     { taskId: 'a', taskEnd: { status: 'failed', error } },
   ])
   await expect.poll(() => chat.innerText()).toContain('任务失败 ❌')
-  expect((await chat.textContent())!.split('<img src=x onerror=').length - 1).toBeGreaterThanOrEqual(11)
-  expect(await page.locator('img, #chat-messages script').count()).toBe(0)
-  expect(await page.title()).toBe('Oltrane')
-  expect(await chat.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await expect
+    .poll(async () => (await chat.textContent())!.split('<img src=x onerror=').length - 1)
+    .toBeGreaterThanOrEqual(11)
+  await expect.poll(() => page.locator('img, #chat-messages script').count()).toBe(0)
+  await expect.poll(() => page.title()).toBe('Oltrane')
+  await expect.poll(() => chat.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
 })
 
 test('a window without frames shows what came all the same', async () => {
@@ -341,7 +342,7 @@ test('a stop whose end is never told frees the page; once continued, the task is
   const stop = page.locator('#btn-stop')
   await send('甲')
   await stop.click()
-  expect(await stop.innerText()).toBe('正在停止…')
+  await expect.poll(() => stop.innerText()).toBe('正在停止…')
   answered.resolve({ ok: true })
   await stop.waitFor({ state: 'hidden' })
   await expect.poll(() => chat.innerText()).not.toContain('任务执行中')
@@ -358,9 +359,9 @@ test('a stop whose end is never told frees the page; once continued, the task is
   await send('丙')
   await stop.waitFor()
   await page.waitForTimeout(1700)
-  expect(await stop.innerText()).toBe('停止')
-  expect(await chat.innerText()).toMatch(/乙[\s\S]*任务已停止 ⏹[\s\S]*续接修改 · 第 2 轮[\s\S]*丙/)
-  expect((await chat.innerText()).match(/停止/g)).toHaveLength(1)
+  await expect.poll(() => stop.innerText()).toBe('停止')
+  await expect.poll(() => chat.innerText()).toMatch(/乙[\s\S]*任务已停止 ⏹[\s\S]*续接修改 · 第 2 轮[\s\S]*丙/)
+  await expect.poll(async () => (await chat.innerText()).match(/停止/g)).toHaveLength(1)
 })
 
 test('what the runner refuses costs neither the files nor the task to be continued', async () => {
@@ -377,8 +378,10 @@ test('what the runner refuses costs neither the files nor the task to be continu
   await send('改短一点')
   await expect.poll(toast).toBe('任务提交失败：平台后台未运行，无法执行任务')
   await expect.poll(() => chat.innerText()).toMatch(/改短一点[\s\S]*任务提交失败：平台后台未运行，无法执行任务$/)
-  expect(await page.innerText('#cont-bar')).toContain('旧任务')
-  expect(await page.locator('#attachment-bar .chip').allInnerTexts()).toEqual([expect.stringContaining('招标.docx')])
+  await expect.poll(() => page.innerText('#cont-bar')).toContain('旧任务')
+  await expect
+    .poll(() => page.locator('#attachment-bar .chip').allInnerTexts())
+    .toEqual([expect.stringContaining('招标.docx')])
   expect(asked.findLast(({ name }) => name === 'taskStart')?.args).toMatchObject([
     { message: '改短一点', continueTaskId: 'old', attachments: [{ name: '招标.docx', path: '/data/招标.docx' }] },
   ])
@@ -396,15 +399,15 @@ test('a task that is continued twice at once keeps the spinner of the request th
   await send('甲')
   await send('乙')
   await chat.getByText('任务提交失败').waitFor()
-  expect(await chat.locator('.pending:not(.over)').count()).toBe(1)
+  await expect.poll(() => chat.locator('.pending:not(.over)').count()).toBe(1)
 })
 
 test("asked about, a running task that this window has not begun isn't called ended", async () => {
   const { page } = await openChat({ tasks: [summaryOf('team', { status: 'running' })] })
   await page.click('.task [data-do=ask]')
-  expect(await page.innerText('#ask-target')).toBe('（问的是：任务 team · 运行中）')
+  await expect.poll(() => page.innerText('#ask-target')).toBe('（问的是：任务 team · 运行中）')
   await pushAll(page, [{ taskId: 'team', taskEnd: { status: 'done', error: '' } }])
-  expect(await page.innerText('#ask-target')).toBe('（问的是：任务 team · 已结束）')
+  await expect.poll(() => page.innerText('#ask-target')).toBe('（问的是：任务 team · 已结束）')
 })
 
 test('a failure is told once in the window, and its end, like that of an answer, is spoken once', async () => {
@@ -432,7 +435,7 @@ test('a failure is told once in the window, and its end, like that of an answer,
   ])
   await page.locator('#process-head', { hasText: '失败' }).waitFor()
   await chat.getByText('任务失败 ❌').waitFor()
-  expect((await page.innerText('#page')).split('服务器忙').length - 1).toBe(1)
+  await expect.poll(async () => (await page.innerText('#page')).split('服务器忙').length - 1).toBe(1)
 
   await send('乙')
   await page.locator('#btn-stop').waitFor()
@@ -440,11 +443,11 @@ test('a failure is told once in the window, and its end, like that of an answer,
   await pushAll(page, [begin('b'), ...count(0, 50).map(number => piece('b', number)), ...finish('b')])
   await page.locator('#process-head', { hasText: '已完成' }).waitFor()
   const all = [`【执行失败】${error}`, '任务失败 ❌', count(0, 50).join('').trim(), '任务完成 ✅']
-  expect(await spoken.jsonValue()).toEqual(all)
+  await expect.poll(() => spoken.jsonValue()).toEqual(all)
   await page.click('[data-tab=tasks]')
   await page.click('.task[data-id=a] .task-open')
   await page.locator('#process-head', { hasText: '失败' }).waitFor()
-  expect(await spoken.jsonValue()).toEqual(all)
+  await expect.poll(() => spoken.jsonValue()).toEqual(all)
 })
 
 test('who writes below a finished task is told that it begins anew, and can go on with it instead', async () => {
@@ -452,13 +455,13 @@ test('who writes below a finished task is told that it begins anew, and can go o
   const bar = page.locator('#cont-bar')
   await page.click('.task[data-id=old] .task-open')
   await page.locator('#process-head', { hasText: '已完成' }).waitFor()
-  expect(await bar.isVisible()).toBe(false)
+  await expect.poll(() => bar.isVisible()).toBe(false)
   const lineHeight = await page.locator('#chat-input').evaluate(input => input.clientHeight)
   await page.fill('#chat-input', '改短\n一点')
-  expect(await bar.innerText()).toMatch(/新建任务，不接着「旧任务」/)
-  expect(await page.locator('#chat-input').evaluate(input => input.clientHeight)).toBeGreaterThan(lineHeight)
+  await expect.poll(() => bar.innerText()).toMatch(/新建任务，不接着「旧任务」/)
+  await expect.poll(() => page.locator('#chat-input').evaluate(input => input.clientHeight)).toBeGreaterThan(lineHeight)
   await bar.getByRole('button').click()
-  expect(await bar.innerText()).toMatch(/「旧任务」第 2 轮/)
+  await expect.poll(() => bar.innerText()).toMatch(/「旧任务」第 2 轮/)
   await page.press('#chat-input', 'Enter')
   await expect
     .poll(() => asked.find(({ name }) => name === 'taskStart')?.args)

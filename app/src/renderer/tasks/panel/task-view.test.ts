@@ -42,10 +42,9 @@ test('a task of two rounds shows the answer of each, and what was asked for', as
   expect(asked).toContainEqual({ name: 'openPath', args: ['/data/标书.docx'] })
 
   await page.click('[data-sub=process]')
-  expect(await page.locator('.round').allInnerTexts()).toEqual([
-    '── 第 1 轮 （初始执行） ──',
-    '── 第 2 轮 （续接修改） ──',
-  ])
+  await expect
+    .poll(() => page.locator('.round').allInnerTexts())
+    .toEqual(['── 第 1 轮 （初始执行） ──', '── 第 2 轮 （续接修改） ──'])
 })
 
 test('a failed task opens on its steps and says why, failed tool calls included', async () => {
@@ -53,8 +52,8 @@ test('a failed task opens on its steps and says why, failed tool calls included'
   const { page } = await openTasks([detailOf('a', { status: 'failed', error: '密钥无效', steps })])
   await page.click('[data-id=a]')
   await expect.poll(() => page.innerText('#process-head')).toContain('密钥无效')
-  expect((await page.innerText('#panel-process')).match(/密钥无效/g)).toHaveLength(1)
-  expect(await page.innerText('#process-body .event.error')).toContain(refused.message)
+  await expect.poll(async () => (await page.innerText('#panel-process')).match(/密钥无效/g)).toHaveLength(1)
+  await expect.poll(() => page.innerText('#process-body .event.error')).toContain(refused.message)
 })
 
 test('the answer that comes last does not take the panel from the task that was chosen last', async () => {
@@ -70,7 +69,7 @@ test('the answer that comes last does not take the panel from the task that was 
   await expect.poll(() => page.innerText('#process-head')).toContain('任务 fast')
   answerSlow()
   await page.waitForTimeout(100)
-  expect(await page.innerText('#process-head')).toContain('任务 fast')
+  await expect.poll(() => page.innerText('#process-head')).toContain('任务 fast')
 })
 
 const HOSTILE = `<img src=x onerror="document.title='hacked'">\u0007'"&amp;`
@@ -94,17 +93,17 @@ test('whatever a task holds shows as text, and is copied as it is', async () => 
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.click('.task-open')
   await expect.poll(() => page.innerText('#result-body')).toContain(HOSTILE)
-  expect(await page.locator('img').count()).toBe(0)
+  await expect.poll(() => page.locator('img').count()).toBe(0)
   await page.click('#btn-copy-process')
-  expect(await toast()).toBe('过程文本已复制')
-  const copied = await page.evaluate(() => navigator.clipboard.readText())
-  expect(copied).toContain(
-    `任务：${HOSTILE}\n模式：手动模式\n时间：2026-01-31 14:05:09\nToken：输入 0 / 输出 0 / 总计 0\n`,
-  )
-  expect(copied).toContain(
-    `【步骤 1｜${HOSTILE}】\n模型：${HOSTILE}\n输入：${HOSTILE}\n输出：${HOSTILE}\n错误：${HOSTILE}\n`,
-  )
-  expect(copied).toContain(`🔧 调用工具：${HOSTILE} ${HOSTILE}\n`)
+  await expect.poll(toast).toBe('过程文本已复制')
+  const copied = () => page.evaluate(() => navigator.clipboard.readText())
+  await expect
+    .poll(copied)
+    .toContain(`任务：${HOSTILE}\n模式：手动模式\n时间：2026-01-31 14:05:09\nToken：输入 0 / 输出 0 / 总计 0\n`)
+  await expect
+    .poll(copied)
+    .toContain(`【步骤 1｜${HOSTILE}】\n模型：${HOSTILE}\n输入：${HOSTILE}\n输出：${HOSTILE}\n错误：${HOSTILE}\n`)
+  await expect.poll(copied).toContain(`🔧 调用工具：${HOSTILE} ${HOSTILE}\n`)
 })
 
 /** Sends a request from the chat; its events are the test's to push. */
@@ -144,12 +143,12 @@ test('a running task grows live, and leaves its reader in place', async () => {
   await send({ event: reasoning('再想想。') })
   await send({ event: text('第二章') })
   await expect.poll(() => live.textContent()).toContain('第二章')
-  expect(await live.evaluate(box => box.scrollTop)).toBe(10)
-  expect(await card.locator('details').getAttribute('open')).toBeNull()
+  await expect.poll(() => live.evaluate(box => box.scrollTop)).toBe(10)
+  await expect.poll(() => card.locator('details').getAttribute('open')).toBeNull()
 
   await send({ stepEnd: { status: 'failed', error: '接口断开' } })
   await expect.poll(() => card.locator('.said.bad').innerText()).toBe('接口断开')
-  expect(await card.innerText()).toMatch(/步骤 1｜写手｜失败/)
+  await expect.poll(() => card.innerText()).toMatch(/步骤 1｜写手｜失败/)
 })
 
 test('panel and chat follow a new task, whatever was read before and however much the knowledge bases gave', async () => {
@@ -237,7 +236,7 @@ test('in English the panel is English, but for what belongs to the user', async 
   }
   await look('[data-do=continue]', '[data-do=manage]', '[data-id=a]', '[data-do=leave]', '[data-id=a]')
   await look('[data-sub=process]')
-  expect(await page.innerText('#process-body')).toContain('File "保存.txt" is large: only')
+  await expect.poll(() => page.innerText('#process-body')).toContain('File "保存.txt" is large: only')
   await look('[data-tab=tasks]', '[data-id=b]', '[data-sub=result]')
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.click('#btn-copy-process')

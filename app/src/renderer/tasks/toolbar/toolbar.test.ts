@@ -62,37 +62,39 @@ test('each mode sends what it shows', async () => {
     ...(await Promise.all(chips.map(chip => page.textContent(chip)))),
   ]
   const lastHint = () => page.locator('.notice-line').last().innerText()
-  const refusal = async () => {
+  const refused = async (reason: string) => {
     await send()
-    return toast()
+    await expect.poll(toast).toContain(reason)
   }
 
-  expect(await shown()).toEqual(['tb-agent', '单Agent', '未选择Agent', '模型：—'])
-  expect(await refusal()).toBe('请选择 Agent（单Agent模式）')
+  await expect.poll(shown).toEqual(['tb-agent', '单Agent', '未选择Agent', '模型：—'])
+  await refused('请选择 Agent（单Agent模式）')
   await page.selectOption('#tb-agent', '2')
-  expect(await shown()).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
+  await expect.poll(shown).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
   await send()
   await expect
     .poll(() => started.at(-1))
     .toMatchObject({ mode: 'single', agentIds: ['2'], kbEnabled: true, kbIds: ['k2'] })
-  expect(await lastHint()).toBe(
-    'ℹ\n任务已提交（单Agent：写手2｜模型 主力（glm）【独立直连】）｜知识库检索已启用（1 个库，关键词 BM25）｜由本软件直接调用该模型官方接口执行（不经后台）',
-  )
+  await expect
+    .poll(lastHint)
+    .toBe(
+      'ℹ\n任务已提交（单Agent：写手2｜模型 主力（glm）【独立直连】）｜知识库检索已启用（1 个库，关键词 BM25）｜由本软件直接调用该模型官方接口执行（不经后台）',
+    )
 
   await page.click('[data-mode=multi]')
-  expect(await refusal()).toBe('请至少选择一个 Agent（多Agent模式）')
+  await refused('请至少选择一个 Agent（多Agent模式）')
   await page.selectOption('#tb-agent-multi', ['2', '1'])
-  expect(await refusal()).toContain('必须先设置【主载体文件】')
-  expect(await page.inputValue('#chat-input')).toBe('写标书')
-  expect(await shown()).toEqual(['tb-agent-multi', 'tb-mainfile', '多Agent', '多Agent：2 个', '模型：按 Agent 绑定'])
+  await refused('必须先设置【主载体文件】')
+  await expect.poll(() => page.inputValue('#chat-input')).toBe('写标书')
+  await expect.poll(shown).toEqual(['tb-agent-multi', 'tb-mainfile', '多Agent', '多Agent：2 个', '模型：按 Agent 绑定'])
 
   await page.click('#tb-mainfile')
   await page.fill('[name=name]', '标书.md')
   await page.click('.dialog .main')
-  expect(await toast()).toContain('主载体文件必须是 Word 文档')
+  await expect.poll(toast).toContain('主载体文件必须是 Word 文档')
   await page.fill('[name=name]', '标书.DOCX')
   await page.click('.dialog .main')
-  expect(await page.innerText('#tb-mainfile')).toBe('主载体文件：由第一Agent生成｜标书.DOCX')
+  await expect.poll(() => page.innerText('#tb-mainfile')).toBe('主载体文件：由第一Agent生成｜标书.DOCX')
   await send()
   const mainFile = { mode: 'generate', name: '标书.DOCX' }
   await expect
@@ -100,29 +102,29 @@ test('each mode sends what it shows', async () => {
     .toMatchObject({ mode: 'multi', agentIds: ['1', '2'], mainFile, kbEnabled: true, kbIds: ['k1'] })
 
   await page.click('[data-mode=workflow]')
-  expect(await refusal()).toBe('请选择多Agent编排（编排模式）')
+  await refused('请选择多Agent编排（编排模式）')
   await page.selectOption('#tb-workflow', 'w')
-  expect(await shown()).toEqual(['tb-workflow', 'tb-mainfile', '编排', '编排：投标', '共 2 步串行'])
+  await expect.poll(shown).toEqual(['tb-workflow', 'tb-mainfile', '编排', '编排：投标', '共 2 步串行'])
   await send()
   await expect.poll(() => started.at(-1)).toMatchObject({ mode: 'workflow', workflowId: 'w', mainFile })
-  expect(await lastHint()).toContain(
-    '（多Agent编排：投标）｜2 步串行｜记忆：📝📄规则.md｜主载体：第一Agent生成 标书.DOCX｜',
-  )
+  await expect
+    .poll(lastHint)
+    .toContain('（多Agent编排：投标）｜2 步串行｜记忆：📝📄规则.md｜主载体：第一Agent生成 标书.DOCX｜')
 
   await page.click('[data-mode=manual]')
   await page.click('#tb-skills')
-  expect(await page.locator('.dialog .check').allInnerTexts()).toEqual(['写作\n写得好'])
+  await expect.poll(() => page.locator('.dialog .check').allInnerTexts()).toEqual(['写作\n写得好'])
   await page.click('.dialog .check')
   await page.click('.dialog .main')
-  expect(await shown()).toEqual(['tb-model', 'tb-skills', 'tb-sk-dev', '手动模式', '手动模式', '模型：glm'])
+  await expect.poll(shown).toEqual(['tb-model', 'tb-skills', 'tb-sk-dev', '手动模式', '手动模式', '模型：glm'])
   await send()
   await expect.poll(() => started.at(-1)).toMatchObject({ mode: 'manual', modelConfigId: 'm', skillIds: ['s1'] })
   expect(started.at(-1)).not.toHaveProperty('mainFile')
 
   await page.click('[data-mode=single]')
-  expect(await shown()).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
+  await expect.poll(shown).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
   await page.click('[data-mode=skdev]')
-  expect(await refusal()).toBe('已有任务运行中：请先等待完成或停止该任务，再进行技能开发')
+  await refused('已有任务运行中：请先等待完成或停止该任务，再进行技能开发')
   expect(started).toHaveLength(4)
 })
 
@@ -143,29 +145,34 @@ test('a base of an agent is searched for it alone, until the user chooses it for
     const { kbEnabled, kbIds } = started[length]!
     return [kbEnabled, kbIds]
   }
-  expect(await toggle()).toBe('知识库：1 个')
+  await expect.poll(toggle).toBe('知识库：1 个')
   expect([await searched('1'), await searched('2')]).toEqual([
     [true, ['k1']],
     [true, ['k2']],
   ])
 
   await choose('[value=k2]')
-  expect(await toggle()).toBe('知识库：2 个')
+  await expect.poll(toggle).toBe('知识库：2 个')
   expect(await searched('1')).toEqual([true, ['k1', 'k2']])
   await choose('[value=k1]', '[value=k2]')
-  expect(await toggle()).toBe('知识库：按 Agent 绑定')
+  await expect.poll(toggle).toBe('知识库：按 Agent 绑定')
   expect([await searched('1'), await searched('2')]).toEqual([
     [false, []],
     [true, ['k2']],
   ])
 
   await choose('.none')
-  expect([await toggle(), await searched('1'), await searched('2')]).toEqual(['知识库：关', [false, []], [false, []]])
+  await expect.poll(toggle).toBe('知识库：关')
+  expect([await searched('1'), await searched('2')]).toEqual([
+    [false, []],
+    [false, []],
+  ])
   // Looking changes nothing, and neither does the next start.
   await choose()
   await page.reload()
   await page.waitForFunction(() => document.querySelectorAll('#tb-agent option').length > 1)
-  expect([await toggle(), await searched('2')]).toEqual(['知识库：关', [false, []]])
+  await expect.poll(toggle).toBe('知识库：关')
+  expect(await searched('2')).toEqual([false, []])
 })
 
 test('lists that come anew leave what was chosen, unless another model becomes the active one', async () => {
@@ -188,7 +195,8 @@ test('lists that come anew leave what was chosen, unless another model becomes t
   configs.pop()
   await push('backendStatus', running as never)
   await page.locator('#tb-model [value=o]').waitFor({ state: 'detached' })
-  expect([await chosen('#tb-model'), await chosen('#tb-agent-multi')]).toEqual([['n'], ['1', '2']])
+  await expect.poll(() => chosen('#tb-model')).toEqual(['n'])
+  await expect.poll(() => chosen('#tb-agent-multi')).toEqual(['1', '2'])
 
   activeId = 'n'
   await page.selectOption('#tb-model', 'm')
@@ -237,7 +245,9 @@ test.each([
     await send()
     await page.locator('#run-chip', { hasText: `${running} 个` }).waitFor()
   }
-  expect(await page.locator('.toast.warn').allInnerTexts()).toEqual(warnings.map(text => expect.stringContaining(text)))
+  await expect
+    .poll(() => page.locator('.toast.warn').allInnerTexts())
+    .toEqual(warnings.map(text => expect.stringContaining(text)))
 })
 
 test('a task that this window has not begun is known to write into the same folder', async () => {
@@ -264,5 +274,5 @@ test('several agents: a service found missing before the start is answered stays
   await page.click('.dialog .main')
   await send()
   await page.locator('#btn-stop').waitFor()
-  expect(await page.innerText('#process-body')).toContain('HTTP 服务「图库」（http://x）未探测到服务')
+  await expect.poll(() => page.innerText('#process-body')).toContain('HTTP 服务「图库」（http://x）未探测到服务')
 })

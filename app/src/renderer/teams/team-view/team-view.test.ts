@@ -76,11 +76,11 @@ test('a long chat is drawn in steps and as text, and follows its messages also w
   await drawn.toBe(100)
   await page.click('text=⬆ 加载更早的 150 条（当前只显示最近 100 条，避免卡顿）')
   await drawn.toBe(200)
-  expect(await page.locator('#team-view img').count()).toBe(0)
-  expect(await page.locator('.group-message .text').first().textContent()).toBe(`${MARKUP}\n50`)
+  await expect.poll(() => page.locator('#team-view img').count()).toBe(0)
+  await expect.poll(() => page.locator('.group-message .text').first().textContent()).toBe(`${MARKUP}\n50`)
   const last = page.locator('.group-message').last()
   await last.getByText('展开全文').click()
-  expect(await last.innerText()).toMatch(/长{2001}\s+📎/)
+  await expect.poll(() => last.innerText()).toMatch(/长{2001}\s+📎/)
   await last.getByText('🗑').click()
   await agree()
   await expect.poll(() => last.innerText()).toContain('248')
@@ -89,14 +89,15 @@ test('a long chat is drawn in steps and as text, and follows its messages also w
   const message = say('刚到的')
   for (const each of [message, message, { ...message, id: 'other', teamId: 'mgr:1' }]) await push('teamMessage', each)
   await page.click('#view-chips >> text=🫂 群')
-  expect(await page.getByText('刚到的').count()).toBe(1)
+  await expect.poll(() => page.getByText('刚到的').count()).toBe(1)
 
   await page.click('text=🧹 清理记录')
   await page.getByText('本群当前共 250 条').waitFor()
   await page.click('text=只保留最近 100 条')
   await agree()
   await drawn.toBe(100)
-  expect([await page.locator('.earlier').count(), services.teams.history(teamId).length]).toEqual([0, 100])
+  await expect.poll(() => page.locator('.earlier').count()).toBe(0)
+  expect(services.teams.history(teamId)).toHaveLength(100)
 })
 
 test('work that was moved is asked for, and goes on where the user says', async () => {
@@ -123,30 +124,30 @@ test('the round shows as its events say, and nothing that was typed is lost', as
   await pushState('awaiting_confirm', [MARKUP])
   await page.fill('.group-confirm input', '写了一半')
   await pushState('awaiting_confirm', [MARKUP, '又一问'])
-  expect(await page.locator('.group-confirm li').allInnerTexts()).toEqual([MARKUP, '又一问'])
+  await expect.poll(() => page.locator('.group-confirm li').allInnerTexts()).toEqual([MARKUP, '又一问'])
   await page.click('text=✏️ 按意见重来')
-  expect(await toast()).toBe('当前没有待确认的任务计划')
+  await expect.poll(toast).toBe('当前没有待确认的任务计划')
   expect(asked.at(-1)?.args).toEqual([{ teamId, accept: false, feedback: '写了一半' }])
   await pushState('running')
-  expect(await page.isVisible('.group-confirm')).toBe(false)
-  expect(await page.innerText('.group-members')).toMatch(/●[\s\S]*已执行 10分\d+秒[\s\S]*⏭️/)
+  await expect.poll(() => page.isVisible('.group-confirm')).toBe(false)
+  await expect.poll(() => page.innerText('.group-members')).toMatch(/●[\s\S]*已执行 10分\d+秒[\s\S]*⏭️/)
 
   await page.click('text=➕ 新建')
   await page.click('text=🚀 开始')
   await page.press('.group-input', 'Enter')
-  expect(await page.isDisabled('.group-send')).toBe(true)
+  await expect.poll(() => page.isDisabled('.group-send')).toBe(true)
   await page.locator('.group-input').pressSequentially('ok')
   submitted.resolve({})
   await expect.poll(() => page.inputValue('.group-input')).toBe('ok')
   expect(asked.filter(({ name }) => name === 'teamSubmit')).toMatchObject([{ args: [{ forceNew: true }] }])
-  expect(await page.getAttribute('[data-do=new]', 'aria-pressed')).toBe('false')
+  await expect.poll(() => page.getAttribute('[data-do=new]', 'aria-pressed')).toBe('false')
 
   const { x, y } = (await page.locator('.group-splitter').boundingBox())!
   await page.mouse.move(x + 2, y + 50)
   await page.mouse.down()
   await page.mouse.move(5, y + 50)
   await page.mouse.up()
-  expect((await page.locator('.group-side').boundingBox())?.width).toBe(1100 - 320)
+  await expect.poll(async () => (await page.locator('.group-side').boundingBox())?.width).toBe(1100 - 320)
 
   await page.click('text=＋ 添加')
   await page.selectOption('[name=agentId]', { label: '丙' })
@@ -169,12 +170,14 @@ test('a round’s end is heard once with its outcome, and none of its messages',
   await tell('三章都齐了\n见附件', 'final', 'pm')
   for (const status of ['done', 'done'] as const) await pushState(status)
   await page.getByText('✅ 本轮完成').first().waitFor()
-  expect(await spoken.jsonValue()).toEqual([
-    '🟢 主业务Agent 执行中',
-    '📋 等待你确认（执行计划 / 记忆规则）',
-    '🟢 主业务Agent 执行中',
-    '✅ 本轮完成\n三章都齐了\n见附件',
-  ])
+  await expect
+    .poll(() => spoken.jsonValue())
+    .toEqual([
+      '🟢 主业务Agent 执行中',
+      '📋 等待你确认（执行计划 / 记忆规则）',
+      '🟢 主业务Agent 执行中',
+      '✅ 本轮完成\n三章都齐了\n见附件',
+    ])
 })
 
 test('the ends of a team’s tasks are toasts only while no chat tells of them, and the live text keeps its end', async () => {
@@ -190,7 +193,7 @@ test('the ends of a team’s tasks are toasts only while no chat tells of them, 
   const end = (taskId: string) => push('task', { taskId, taskEnd: { status: 'done', error: '' } })
   await end('seen')
   await end('own')
-  expect(await page.locator('.toast').allInnerTexts()).toEqual([expect.stringContaining('任务：own')])
+  await expect.poll(() => page.locator('.toast').allInnerTexts()).toEqual([expect.stringContaining('任务：own')])
   await page.click('text=— 最小化')
   await end('away')
   await page.locator('.toast', { hasText: '任务：away' }).waitFor()
@@ -199,7 +202,9 @@ test('the ends of a team’s tasks are toasts only while no chat tells of them, 
   await push('teamLive', { ...live, role: 'pm', text: '一行\n'.repeat(200), reasoning: '', local: false, done: true })
   await page.locator('.team-live header').waitFor({ state: 'attached' })
   await page.click('#view-chips >> text=🫂 群')
-  expect(await page.$eval('.team-live', box => box.scrollHeight - box.scrollTop - box.clientHeight)).toBeLessThan(2)
+  await expect
+    .poll(() => page.$eval('.team-live', box => box.scrollHeight - box.scrollTop - box.clientHeight))
+    .toBeLessThan(2)
 })
 
 test('a step that was stopped is no longer shown as being written, and long names push nothing aside', async () => {
@@ -215,11 +220,11 @@ test('a step that was stopped is no longer shown as being written, and long name
   await push('teamLive', { ...live, role: 'member', text: '写到一半', local: false, done: false })
   await page.getByText('● 生成中…').waitFor()
   for (const box of ['.group-messages', '.team-live'])
-    expect(await page.$eval(box, ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
-  expect((await page.locator('.team-live header').boundingBox())?.height).toBeLessThan(120)
+    await expect.poll(() => page.$eval(box, ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await expect.poll(async () => (await page.locator('.team-live header').boundingBox())?.height).toBeLessThan(120)
   await pushState('stopped')
   await page.getByText('● 生成中…').waitFor({ state: 'hidden' })
-  expect(await page.innerText('.team-live')).toContain('写到一半')
+  await expect.poll(() => page.innerText('.team-live')).toContain('写到一半')
 })
 
 test('in English, messages and names stay and the rest is translated', async () => {
@@ -236,8 +241,8 @@ test('in English, messages and names stay and the rest is translated', async () 
   }
   await push('teamLive', { ...live, teamId, role: 'pm', text: '', reasoning: '取消' })
   await page.locator('.thoughts', { hasText: '取消' }).waitFor()
-  expect(await page.innerText('.group-name')).toContain(MARKUP)
-  expect(await page.locator('.group-message .text').first().textContent()).toContain(MARKUP)
+  await expect.poll(() => page.innerText('.group-name')).toContain(MARKUP)
+  await expect.poll(() => page.locator('.group-message .text').first().textContent()).toContain(MARKUP)
   const hints = await page
     .locator('#team-view :is([placeholder], [data-do][title], .busy-dot[title], progress)')
     .evaluateAll(all => all.map(each => each.getAttribute('placeholder') ?? each.getAttribute('title')))
