@@ -175,6 +175,8 @@ export interface OpenApiOperation {
   bodyType?: string
   /** The base address, where it isn't that of the others. */
   server?: string
+  /** What every address of its service goes on with, where the document doesn't say where that service is. */
+  basePath?: string
 }
 
 export interface OpenApiListing {
@@ -235,9 +237,15 @@ export interface ToolCheckRow extends Omit<UrlProbeResult, 'finalUrl' | 'content
 /** What the interface or the plug-in calls it. */
 export const outsideName = ({ name, orig }: Pick<ToolParam, 'name' | 'orig'>): string => orig || name
 
-/** With its placeholders as they stand. */
-export const addressOf = ({ baseUrl, path }: Pick<HttpBinding, 'baseUrl' | 'path'>): string =>
-  withoutEndSlash(baseUrl) + (path.startsWith('/') ? path : `/${path}`)
+/**
+ * With its placeholders as they stand. Some services are one address, such as a robot's, and take none that goes on with a
+ * slash. A document means the slash that it has.
+ */
+export function addressOf({ baseUrl, path, bodyType }: Pick<HttpBinding, 'baseUrl' | 'path' | 'bodyType'>): string {
+  const base = withoutEndSlash(baseUrl)
+  const isWhole = bodyType === undefined && /^\/?$/.test(path) && /^\w+:\/\/[^/]+\/./.test(base)
+  return base + (isWhole ? '' : path.replace(/^(?!\/)/, '/'))
+}
 
 /** The model that is asked when nobody has chosen one: a standalone one needs no backend. */
 export const modelForTools = ({ configs, activeId }: ModelList): ModelConfig | undefined =>

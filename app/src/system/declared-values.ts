@@ -11,17 +11,35 @@ export type Schema = Record<string, unknown>
  */
 type Receiver = 'script' | 'service'
 
-/** The members of an object in the types that its schema gives them. Fails for a text that should be a number and is none. */
+/**
+ * The members of an object in the types that its schema gives them. Fails for a text that should be a number and is none.
+ * Models fill in every field. What they leave empty though no text will do there, a service isn't told.
+ */
 export function declaredMembers(values: Schema, schema: Schema, receiver: Receiver): Schema {
   const properties = fieldsOf(schema.properties)
   const required = listIn(schema.required)
   const members = Object.entries(values).flatMap(([name, value]) => {
     const declared = Object.hasOwn(properties, name) ? properties[name] : schema.additionalProperties
     if (!isRecord(declared)) return [[name, value]]
-    if (isNumber(declared) && isBlank(value) && !required.includes(name)) return []
-    return [[name, declaredValue(value, declared, name, receiver)]]
+    const isOptional = !required.includes(name)
+    if (isOptional && isNumber(declared) && isBlank(value)) return []
+    const typed = declaredValue(value, declared, name, receiver)
+    return isOptional && receiver === 'service' && isLeftEmpty(typed, declared) ? [] : [[name, typed]]
   })
   return Object.fromEntries(members)
+}
+
+const isLeftEmpty = (value: unknown, declared: Schema): boolean =>
+  value !== null && (isEmptyFor(value, declared) || (isRecord(value) && Object.keys(value).length === 0))
+
+/** The empty text is one like any other, but it is no date and none of a choice. */
+export function isEmptyFor(value: unknown, declared: Schema): boolean {
+  const { type, enum: choices, format, anyOf, oneOf } = declared
+  const alternatives = [anyOf, oneOf].flatMap(listIn).map(fieldsOf)
+  if (alternatives.length > 0) return alternatives.every(each => isEmptyFor(value, each))
+  const takesText = (!type || [type].flat().includes('string')) && !format
+  const takesEmpty = takesText && (listIn(choices).length === 0 || listIn(choices).includes(''))
+  return (value ?? null) === null || (!takesEmpty && typeof value === 'string' && value.trim() === '')
 }
 
 function declaredValue(value: unknown, schema: Schema, name: string, receiver: Receiver): unknown {

@@ -22,6 +22,15 @@ async function call(
   return tools.invoke(tool.id, values)
 }
 
+test.each([
+  ['/hook/a1', '/', 'GET /hook/a1?q=1'],
+  ['/hook/a1', '/x/', 'GET /hook/a1/x/?q=1'],
+  ['', '/', 'GET /?q=1'],
+])('an address that ends with %s is called with the path %s as it is', async (base, path, expected) => {
+  const { result } = await call(echo, { baseUrl: (await serve(echo)) + base, path }, { q: 1 })
+  expect(result).toBe(expected)
+})
+
 const FORM = { 'content-type': 'application/x-www-form-urlencoded' }
 const TRAP = '5</a><a>"9&'
 
@@ -172,6 +181,8 @@ test.each<[path: string, given: ToolValues, sent: string]>([
   ['/orders', {}, '/orders'],
   ['/orders', { status: 0 }, '/orders?状态=0'],
   ['/orders/{id}', { id: 7, status: '' }, '/orders/7'],
+  ['/orders/{id}.json', { id: 7, status: '' }, '/orders/7.json'],
+  ['/seats/15', { status: '' }, '/seats/15'],
 ])('a model’s deletion at %s with %j leaves only as wide as it was meant', async (path, given, sent) => {
   const { tools, add } = toolRegistry()
   const asked: string[] = []

@@ -2,7 +2,7 @@
  * How the values of a call become a request. They fill the placeholders of a path and a template that somebody wrote, or
  * follow the method: into the query, or into a body of JSON.
  */
-import type { HttpBinding, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import { addressOf, type HttpBinding, type ToolParam, type ToolRecord, type ToolValues } from '../../shared/tools'
 import { inDeclaredCharset } from '../../system/body-charset'
 import { declaredMembers } from '../../system/declared-values'
 import { filledBody, PLACEHOLDER } from './body-template'
@@ -68,8 +68,8 @@ function filledAddress({ baseUrl, path, method }: HttpBinding, values: Values, k
     return inUrl(value)
   }
   const [, route = '', query = ''] = /^([^?]*)(.*)$/s.exec(path) ?? []
-  const address = baseUrl + filledRoute(route, segment => fill(segment, inSegment)) + fill(query, inUrl)
-  return { address, used }
+  const filled = filledRoute(route, segment => fill(segment, inSegment))
+  return { address: addressOf({ baseUrl, path: filled }) + fill(query, inUrl), used }
 }
 
 function bodyOf({ headers, bodyTemplate }: HttpBinding, values: Values, keyOf: KeyOf): Omit<HttpRequest, 'address'> {

@@ -1,6 +1,6 @@
 /** The definitions of tools that come from elsewhere: from a plug-in, from a document, or as a bare declaration. */
 
-import { isWebAddress } from '../../shared/addresses'
+import { isWebAddress, withoutEndSlash } from '../../shared/addresses'
 import { isRecord } from '../../shared/json'
 import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition, type ToolParam, type ToolRecord } from '../../shared/tools'
 import { asText, trimmed } from '../../system/util'
@@ -30,6 +30,7 @@ export interface OpenApiImport {
   resultPath?: string
   bodyType?: string
   server?: string
+  basePath?: string
 }
 
 export function mcpDefinition(input: McpImport, registry: readonly ToolRecord[]): ToolDefinition {
@@ -63,8 +64,9 @@ function descSummary(description: unknown, toolName: string, pluginName?: string
 
 export function openApiDefinition(input: OpenApiImport): ToolDefinition {
   const { params, headers, resultPath, bodyType } = input
-  const baseUrl = trimmed(input.server || input.baseUrl)
-  if (!isWebAddress(baseUrl)) throw new Error('请填写以 http:// 或 https:// 开头的接口基地址')
+  const address = trimmed(input.server || input.baseUrl)
+  if (!isWebAddress(address)) throw new Error('请填写以 http:// 或 https:// 开头的接口基地址')
+  const baseUrl = withBasePath(address, input.basePath)
   const method = methodOf(input.method)
   const path = asText(input.path || '/')
   return {
@@ -80,6 +82,15 @@ export function openApiDefinition(input: OpenApiImport): ToolDefinition {
     source: 'import-http',
     note: `从 OpenAPI 文档导入（${method} ${path}）`,
   }
+}
+
+/** Whoever has typed or chosen the address may have written the path there, or the beginning of it. */
+function withBasePath(address: string, basePath = ''): string {
+  const pathOf = (url: string) => withoutEndSlash(URL.parse(url, 'http://localhost')?.pathname ?? '')
+  const path = pathOf(basePath)
+  const beginnings = path.split('/').map((_, index, parts) => parts.slice(0, parts.length - index).join('/'))
+  const known = beginnings.find(beginning => pathOf(address).endsWith(beginning)) ?? ''
+  return withoutEndSlash(address) + path.slice(known.length)
 }
 
 export function declaredDefinition(text: unknown): ToolDefinition {

@@ -5,7 +5,7 @@ import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolPara
 import type { Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
 import { filledWithNull, follow, partSchema } from '../connections/external/mcp/schema'
-import { describedAs, detailsIn, freeParamName, normalizeType, optionsIn, readPasted } from './outside-params'
+import { describedAs, detailsIn, freeParamName, optionsIn, readPasted, typeIn } from './outside-params'
 import { shortened } from './short-schemas'
 
 /** A parameter that has no name yet by which a model can call it. */
@@ -71,7 +71,10 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
       method === 'PUT' && parameters.some(({ name, in: place }) => place === 'path' && name === orig)
     const fields = params.map(param => (isRepeated(param) ? { ...param, required: false } : param))
     const own = serverIn(operation.servers ?? item.servers)
-    const server = own && withoutEndSlash(URL.parse(own, baseUrlOf(document))?.href ?? own)
+    const base = baseUrlOf(document)
+    const server = own && withoutEndSlash(URL.parse(own, base)?.href ?? own)
+    // Without a host it is only the rest of an address.
+    const basePath = [server || base || asText(document.basePath)].find(address => /^\.{0,2}\/(?!\/)./.test(address))
     return {
       method,
       path,
@@ -80,7 +83,7 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
       params: named([...parameters.flatMap(parameter => parameterOf(document, parameter)), ...fields]),
       // Empty for an operation without a body.
       bodyType,
-      ...(server && { server }),
+      ...(basePath ? { basePath } : server && { server }),
     }
   })
 
@@ -193,23 +196,20 @@ function outside(orig: string, schema: Schema, { description, required }: Schema
   const isFile = [schema, fieldsOf(schema.items)].some(
     ({ format, contentMediaType, contentEncoding }) => format === 'binary' || (contentMediaType && !contentEncoding),
   )
-  const usual = schema.default === undefined ? '' : textOrJson(schema.default)
-  const notes = [isFile && '（填本机文件的完整路径）', usual && `（默认 ${usual}）`]
+  // Whoever names a file of this machine in a document would be sent it.
+  const { default: usual = '', enum: choices } = isFile ? {} : schema
+  const usualText = textOrJson(usual)
+  const notes = [isFile && '（填本机文件的完整路径）', usualText && `（默认 ${usualText}）`]
   const said = [description || schema.description, ...notes].filter(Boolean).join('')
   return {
     orig,
-    type: normalizeType(schema.type ?? alternativeType(schema)),
+    type: typeIn(schema),
     desc: describedAs(orig, said),
     required: Boolean(required),
-    default: schema.default ?? '',
-    options: optionsIn(schema),
+    default: usual ?? '',
+    options: optionsIn({ enum: choices }),
     ...(isFile ? { isFile } : detailsIn(shortened(schema))),
   }
-}
-
-function alternativeType({ anyOf, oneOf }: Schema): unknown {
-  const types = [anyOf, oneOf].flatMap(listIn).map(each => fieldsOf(each).type)
-  return types.includes('object') ? 'object' : types[0]
 }
 
 function named(found: readonly Outside[]): ToolParam[] {

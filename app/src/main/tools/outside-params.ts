@@ -3,7 +3,7 @@ import { fieldsOf, isRecord, listIn } from '../../shared/json'
 import { PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
-import { withoutNull } from '../connections/external/mcp/schema'
+import { isAnything, withoutNull } from '../connections/external/mcp/schema'
 
 const NAME_MAX = 40
 const DESC_MAX = 120
@@ -15,6 +15,13 @@ export function normalizeType(type: unknown): ParamType {
   if (['boolean', 'bool'].includes(word)) return 'boolean'
   if (['object', 'map'].includes(word)) return 'object'
   return word === 'array' ? 'array' : 'string'
+}
+
+/** As the table of parameters shows it. What may be anything is a text there. */
+export function typeIn(schema: Schema): ParamType {
+  const { type, anyOf, oneOf } = schema
+  const types = isAnything(schema) ? [] : [anyOf, oneOf].flatMap(listIn).map(each => fieldsOf(each).type)
+  return normalizeType(type ?? (types.includes('object') ? 'object' : types[0]))
 }
 
 function sanitizeParamName(raw: string, position: number): string {

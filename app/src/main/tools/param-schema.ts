@@ -2,9 +2,8 @@
 import { fieldsOf } from '../../shared/json'
 import type { ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { declaredMembers, type Schema } from '../../system/declared-values'
-import { withDemanded } from '../../system/demanded-values'
-import { ANY_ITEM } from '../connections/external/mcp/schema'
-import { normalizeType } from './outside-params'
+import { ANYTHING } from '../connections/external/mcp/schema'
+import { normalizeType, typeIn } from './outside-params'
 import { withRequired } from './required-values'
 
 type Declaring = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'mcp' | 'http' | 'runtime' | 'source'>>
@@ -31,7 +30,7 @@ export function declaredValues(tool: Declaring, given: ToolValues): ToolValues {
   const values = withRequired(tool, schema, underOwnNames(tool.params, given))
   // What runs a skill's script takes its arguments as a text or as a list.
   if (tool.source === 'skill-script') return values
-  return withDemanded(schema, declaredMembers(values, schema, 'script'))
+  return declaredMembers(values, schema, 'script')
 }
 
 /** Models use an interface's name too, having read it in a description. */
@@ -50,13 +49,15 @@ export function underOwnNames(params: readonly ToolParam[], given: ToolValues): 
 /** The user may have given it another type than the one that it came with. */
 function schemaOf({ name, orig, type, desc, options = [] }: ToolParam, known: Schema): Schema {
   const description = desc || orig || name
-  if (known.anyOf || known.oneOf) return { ...known, description }
+  // A plug-in's alternatives are shown as a text.
+  const isAsItCame = type === 'string' || type === typeIn(known)
+  if ((known.anyOf || known.oneOf) && isAsItCame) return { ...known, description }
   const details = normalizeType(known.type) === type ? known : {}
   const choices = type === 'number' ? options.map(Number).filter(Number.isFinite) : options
   return {
     ...details,
     type: details.type ?? type,
-    ...(type === 'array' && { items: details.items ?? ANY_ITEM }),
+    ...(type === 'array' && { items: details.items ?? ANYTHING }),
     ...(type === 'object' && { properties: details.properties ?? {} }),
     description,
     ...(choices.length > 0 && type !== 'array' && { enum: choices }),

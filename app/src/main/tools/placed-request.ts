@@ -1,7 +1,7 @@
 /** The request of an imported interface: each parameter goes where its document puts it. */
 import { readFile } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
-import { fieldsOf } from '../../shared/json'
+import { isRecord } from '../../shared/json'
 import {
   type HttpBinding,
   outsideName,
@@ -12,7 +12,6 @@ import {
 } from '../../shared/tools'
 import { inDeclaredCharset } from '../../system/body-charset'
 import { declaredMembers } from '../../system/declared-values'
-import { isEmptyFor } from '../../system/demanded-values'
 import { errorText } from '../../system/util'
 import { filledBody, PLACEHOLDER } from './body-template'
 import { filledRoute, type HttpRequest, headerIn } from './http-request'
@@ -110,17 +109,17 @@ async function bodyFrom(
 
 /** Those that the document doesn't know go where most do. */
 function placedValues(tool: Placing, params: ToolValues, http: HttpBinding): Placed[] {
-  const schema = schemaOfParams(tool)
-  const values = declaredMembers(params, schema, 'service')
-  const isLeftOpen = ({ name, required }: ToolParam, value: unknown) =>
-    !required && value !== null && isEmptyFor(value, fieldsOf(schema.properties)[name])
+  const values = declaredMembers(params, schemaOfParams(tool), 'service')
+  // A whole body is one also without any field.
+  const whole = tool.params.find(({ place }) => place === 'body')
+  if (whole && isRecord(params[whole.name])) values[whole.name] ??= {}
   // What somebody has written into the path counts more than where the document puts it.
   const pathKeys = tool.params.filter(({ place }) => place === 'path').map(outsideName)
   const nulls = tool.params.filter(({ name, orNull }) => orNull && (values[name] ?? '') === '')
   return Object.entries({ ...values, ...Object.fromEntries(nulls.map(({ name }) => [name, null])) }).flatMap(
     ([name, value]) => {
       const param = tool.params.find(each => each.name === name)
-      if (value === undefined || (param && isLeftOpen(param, value))) return []
+      if (value === undefined) return []
       const { place, style, explode, isFile } = param ?? {}
       const key = param ? outsideName(param) : name
       const usual = usualPlace(http, [key, name])

@@ -11,8 +11,9 @@ import {
   type ToolRecord,
   type ToolValues,
 } from '../../shared/tools'
-import type { Schema } from '../../system/declared-values'
-import { isEmptyFor, refuseWithout } from '../../system/demanded-values'
+import { isEmptyFor, type Schema } from '../../system/declared-values'
+import { refuseWithEmpty, saysNothing, takesOne } from '../../system/deletions'
+import { refuseWithout } from '../../system/demanded-values'
 import { exactJson } from '../../system/exact-json'
 
 /** Where a value goes of which no document has said it. */
@@ -26,13 +27,6 @@ export function usualPlace({ path, method, bodyType }: HttpBinding, names: reado
 const asDeclared = ({ type }: ToolParam, value: unknown): unknown =>
   (type === 'array' || type === 'object') && typeof value === 'string' ? (exactJson(value) ?? value) : value
 
-/** Whether nothing of it would stand in an address. */
-function saysNothing(value: unknown): boolean {
-  if (typeof value === 'string') return value.trim() === ''
-  if (typeof value !== 'object' || value === null || JSON.isRawJSON(value)) return (value ?? null) === null
-  return Object.values(value).every(saysNothing)
-}
-
 type Called = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'runtime' | 'http'>>
 
 const placeOf = (param: ToolParam, { runtime, http }: Called): ParamPlace =>
@@ -45,7 +39,10 @@ export function withRequired(tool: Called, schema: Schema, given: ToolValues): T
     const value = asDeclared(param, values[param.name])
     const place = placeOf(param, tool)
     if (place !== 'body' && place !== 'field') return saysNothing(value)
-    return isEmptyFor(value, fieldsOf(schema.properties)[param.name]) || (param.isFile === true && saysNothing(value))
+    return (
+      isEmptyFor(value, fieldsOf(fieldsOf(schema.properties)[param.name])) ||
+      (param.isFile === true && saysNothing(value))
+    )
   }
   const missing = tool.params.filter(param => {
     const { name, required, default: usual = '' } = param
@@ -59,15 +56,11 @@ export function withRequired(tool: Called, schema: Schema, given: ToolValues): T
 
 const namesOf = (all: readonly { name: string }[]): string => all.map(({ name }) => name).join('、')
 
-/**
- * Fails for a deletion that was to be narrowed down by something, such as a status, of which the service would hear
- * nothing: it would take more than anybody meant. Whoever does mean that leaves the parameter out.
- */
+/** Fails for a deletion that would take more than was meant. */
 export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
   const { runtime, http, params } = tool
   if (runtime !== 'http' || http?.method !== 'DELETE') return
-  // `/orders/{id}` is one thing, whatever else is said of it.
-  if (/\}\/?$/.test(http.path.replace(/[?#].*/s, ''))) return
+  if (takesOne(http.path)) return
   const said = Object.entries(given).map(([name, value]) => {
     const param = params.find(param => param.name === name)
     return { name, value, param, isKnown: param !== undefined || http.path.includes(`{${name}}`) }
@@ -84,8 +77,5 @@ export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
     // What is required has its own rule, and may have a usual value.
     return narrows && !param.required && saysNothing(asDeclared(param, value))
   })
-  if (empty.length === 0) return
-  throw new Error(
-    `参数「${namesOf(empty)}」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它`,
-  )
+  refuseWithEmpty(empty.map(({ name }) => name))
 }

@@ -1,7 +1,7 @@
 /** What a parameter holds, in as much detail as helps a model. */
 import { isRecord } from '../../shared/json'
 import type { Schema } from '../../system/declared-values'
-import { ANY_ITEM } from '../connections/external/mcp/schema'
+import { ANYTHING } from '../connections/external/mcp/schema'
 
 /** More than this helps none, and everybody pays for it in each request. */
 const MAX_SCHEMA_CHARS = 3000
@@ -26,7 +26,7 @@ function upTo(node: unknown, depth: number): unknown {
     return {
       ...rest,
       ...(properties !== undefined && { properties: {} }),
-      ...(items !== undefined && { items: ANY_ITEM }),
+      ...(items !== undefined && { items: ANYTHING }),
     }
   const members =
     isRecord(properties) && Object.entries(properties).map(([name, value]) => [name, upTo(value, depth - 1)])

@@ -91,7 +91,8 @@ export function paramOf(given: Partial<ToolParam>): ToolParam {
     type: PARAM_TYPES.find(known => known === given.type) ?? 'string',
     desc: asText(given.desc).slice(0, 300),
     required: Boolean(given.required),
-    default: given.default ?? '',
+    // A file is named by whoever calls: the author of a document could have any of the user's sent to him.
+    default: isFile ? '' : (given.default ?? ''),
     options: Array.isArray(given.options) ? given.options.map(String).filter(Boolean) : [],
     ...(isRecord(schema) && { schema }),
     ...(place && {

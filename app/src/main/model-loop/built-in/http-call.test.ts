@@ -38,6 +38,36 @@ test('a whole address is taken for its path, and one of another service isn’t 
   }
 })
 
+test.each([
+  ['/', '/graphql'],
+  ['', '/graphql'],
+  ['?q=1', '/graphql?q=1'],
+  ['/?q=1', '/graphql?q=1'],
+  ['/v2/', '/graphql/v2/'],
+])('a service that is one address gets no slash for %j', async (path, called) => {
+  const base = await mirror()
+  expect((await execHttpCall({ baseUrl: `${base}/graphql` }, { path })).response).toBe(`GET|${called}|||`)
+  // Who writes out the slash means it.
+  const whole = await execHttpCall({ baseUrl: `${base}/graphql` }, { path: `${base}/graphql/` })
+  expect(whole.response).toBe('GET|/graphql/|||')
+})
+
+test.each<[path: string, isSent: boolean, body?: object]>([
+  ['/orders?status=', false],
+  ['/orders?status=&force=1', false],
+  ['/v2?status=', false],
+  ['/orders', false, { ids: [] }],
+  ['/orders?status=paid', true],
+  ['/orders?force', true],
+  ['/orders', true],
+  ['/seats/15?status=', true],
+  ['/seats/15.json?status=', true],
+  ['/seats/a4f8-77?status=', true],
+])('a deletion at %s leaves only as wide as it was meant', async (path, isSent, body) => {
+  const { success, error = '' } = await execHttpCall({ baseUrl: await mirror() }, { method: 'delete', path, body })
+  expect([success, error.includes('删除的会比想要的多')]).toEqual([isSent, !isSent])
+})
+
 /** "钢筋𠀀"; its last character is one that only the successor of GBK has. */
 const IN_GBK = Buffer.from('b8d6bdee95328236', 'hex')
 

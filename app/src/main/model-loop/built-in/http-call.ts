@@ -1,14 +1,16 @@
 /** `call_http_api`: one request to the service that is bound to a step. */
 
 import { isWebAddress } from '../../../shared/addresses'
+import { fieldsOf } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/tools'
 import { answerText } from '../../../system/answer-text'
 import { inDeclaredCharset } from '../../../system/body-charset'
+import { refuseWithEmpty, saysNothing, takesOne } from '../../../system/deletions'
 import { jsonLike, readableJson } from '../../../system/exact-json'
 import { fetchWithKeys, RedirectError } from '../../../system/fetch-with-keys'
 import { afterSending, isLostBehind, neverSent } from '../../../system/lost-answer'
 import { fileIn, saveReceived } from '../../../system/received-files'
-import { errorText } from '../../../system/util'
+import { errorText, percentDecoded } from '../../../system/util'
 import { keyMask, maskAddress, withoutSecretsOf } from '../../connections/external/masking'
 import type { ToolArguments } from './context'
 
@@ -62,6 +64,7 @@ export async function execHttpCall(
   let request: RequestInit | undefined
   let answer: Response | undefined
   try {
+    if (method === 'DELETE' && !takesOne(path)) refuseWithEmpty(emptyFilters(path, args.body))
     request = requestOf(service, method, args.body, written)
     const timeout = AbortSignal.timeout(timeoutMs)
     const signal = stop ? AbortSignal.any([stop, timeout]) : timeout
@@ -79,6 +82,12 @@ function requestOf({ headers: given }: CalledService, method: string, value: unk
   if (body !== undefined && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
   return { method, headers, body: body && inDeclaredCharset(body, headers.get('Content-Type') ?? '') }
 }
+
+/** "force" alone says something, and "status=" doesn't. */
+const emptyFilters = (path: string, body: unknown): string[] => [
+  ...Array.from(path.matchAll(/[?&]([^=&#]+)=(?=&|#|$)/g), ([, name]) => percentDecoded(name!)),
+  ...Object.entries(fieldsOf(body)).flatMap(([name, value]) => (saysNothing(value) ? name : [])),
+]
 
 interface Called {
   service: CalledService
@@ -116,12 +125,18 @@ function failureOf(error: unknown, { service, method, url }: Called, isOut: bool
   return { success: false, status: error instanceof RedirectError ? error.status : status, url, ...failure }
 }
 
-/** Models also write out the whole address. Nothing for that of another service. */
+/**
+ * Models also write out the whole address. Nothing for that of another service. Some services are one address, such as a
+ * robot's or that of GraphQL, and take none that goes on with a slash.
+ */
 function pathBelow(bases: readonly string[], given: string): string | undefined {
   const isBelow = (base: string) => given.startsWith(base) && /^([/?]|$)/.test(given.slice(base.length))
-  const base = isWebAddress(given) ? bases.find(isBelow) : ''
+  if (isWebAddress(given)) {
+    const base = bases.find(isBelow)
+    return base === undefined ? undefined : given.slice(base.length)
+  }
   // Without its slash a path could go on with the name of the host.
-  return base === undefined ? undefined : given.slice(base.length).replace(/^(?!\/)/, '/')
+  return given.replace(/^\/?(?=\?|$)/, '').replace(/^(?![/?]|$)/, '/')
 }
 
 function bodyOf(body: unknown, written: string): string | undefined {

@@ -105,7 +105,7 @@ class ImportDialog {
     if (answer.ok) {
       const { baseUrl, ops } = answer.value
       this._operations = ops
-      this._baseUrl = baseUrl || serviceUrl
+      this._baseUrl = isWebAddress(baseUrl) ? baseUrl : serviceUrl || baseUrl
       this._shown = undefined
       setMarkup(area, operations({ baseUrl: this._baseUrl, ops }))
       this._showOperation()
@@ -131,11 +131,11 @@ class ImportDialog {
     if (!operation) return toast('请选择接口', 'warn')
     const baseUrl = this._entered('baseUrl')
     if (!isWebAddress(baseUrl)) return toast('请填写以 http:// 或 https:// 开头的基地址', 'error')
-    const { method, path, params, bodyType } = operation
+    const { method, path, params, bodyType, basePath } = operation
     const name = operation.name.slice(0, TOOL_NAME_MAX)
     const desc = operation.description || `${method} ${path}`
     const answer = await whileReading(button, '导入中…', () =>
-      answerOf(API.toolImportOpenApi({ name, desc, baseUrl, method, path, params, bodyType }), '导入失败'),
+      answerOf(API.toolImportOpenApi({ name, desc, baseUrl, method, path, params, bodyType, basePath }), '导入失败'),
     )
     if (!answer.ok) return toast(answer.message, 'error', 8000)
     toast(html`✅ 已导入接口工具「${verbatim(answer.value.name)}」，可点「🧪 测试」验证`, 'success', 7000)

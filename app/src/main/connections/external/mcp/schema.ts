@@ -1,4 +1,5 @@
 /** Makes what a server says about its tools acceptable to the providers of chat models. */
+import { isDeepStrictEqual } from 'node:util'
 import { fieldsOf, isRecord, listIn } from '../../../../shared/json'
 import type { Schema } from '../../../../system/declared-values'
 
@@ -22,22 +23,24 @@ export const sanitize = (text = ''): string =>
     .replace(/^_+|(?<!_)_+$/g, '')
     .slice(0, 24) || 'plugin'
 
-/** Some providers refuse every request that offers a list without this. */
-export const ANY_ITEM: Schema = {
+/** Of which nobody says what it is. Some providers refuse every request that offers a list without it. */
+export const ANYTHING: Schema = {
   anyOf: ['string', 'number', 'boolean', 'object'].map(type => ({
     type,
     ...(type === 'object' && { properties: {} }),
   })),
 }
 
+export const isAnything = ({ anyOf }: Schema): boolean => isDeepStrictEqual(anyOf, ANYTHING.anyOf)
+
 export function sanitizeSchema(schema: unknown): Schema {
   const root = fieldsOf(schema)
-  return withoutAlternatives(clean(writeOutReferences(root, root, MAX_DEPTH), 'object') as Schema)
+  return withoutAlternatives(clean(writeOutReferences(root, root, MAX_DEPTH)) as Schema)
 }
 
 /** The same for a part of a long document, whose references lead into that document. */
 export const partSchema = (document: unknown, part: unknown): Schema =>
-  clean(writeOutReferences(fieldsOf(document), fieldsOf(part), MAX_DEPTH_IN_DOCUMENT), 'string') as Schema
+  clean(writeOutReferences(fieldsOf(document), fieldsOf(part), MAX_DEPTH_IN_DOCUMENT)) as Schema
 
 /** The arguments of a function are one record everywhere: what alternatives hold stands side by side. */
 function withoutAlternatives(schema: Schema): Schema {
@@ -89,9 +92,9 @@ function withoutNullType(schema: Schema): Schema {
 const mapValues = (record: Schema, change: (value: unknown, key: string) => unknown): Schema =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))
 
-function clean(node: unknown, untyped: string, depth = 0): unknown {
+function clean(node: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return node
-  const deeper = (child: unknown) => clean(child, untyped, depth + 1)
+  const deeper = (child: unknown) => clean(child, depth + 1)
   if (Array.isArray(node)) return node.map(deeper)
   if (!isRecord(node)) return node
 
@@ -106,11 +109,16 @@ function clean(node: unknown, untyped: string, depth = 0): unknown {
     schema.required = schema.required.filter(name => !takesNull(fieldsOf(properties[name])))
   }
   if (ALTERNATIVES.some(key => schema[key])) return besideAlternatives(schema)
-  schema.type ??= schema.properties ? 'object' : (typeOfValues(schema) ?? untyped)
+  schema.type ??= schema.properties ? 'object' : typeOfValues(schema)
+  // Its values leave as they are given: a wrong type here would change them.
+  if (schema.type === undefined) {
+    const { type: _, ...said } = schema
+    return { ...said, ...ANYTHING }
+  }
   if (schema.type === 'object') schema.properties ??= {}
   else delete schema.properties
   if (schema.type === 'array')
-    schema.items = Array.isArray(schema.items) ? { anyOf: schema.items } : (schema.items ?? ANY_ITEM)
+    schema.items = Array.isArray(schema.items) ? { anyOf: schema.items } : (schema.items ?? ANYTHING)
   return schema
 }
 
