@@ -26,8 +26,6 @@ export function sectionsIn(lines: readonly Line[], spoken: readonly Spoken[]): S
   const end = endOfText(lines)
   return ranks.flatMap((rank, head) => {
     if (rank === 0) return []
-    // An item that is a sentence has nothing below it.
-    if (rank > CLAUSE && /[。；;.!！]$/.test(lines[head]!.text.trim())) return { head, end: head + 1 }
     let next = head + 1
     while (next < ranks.length && (ranks[next] === 0 || ranks[next]! > rank)) next++
     // The last clause of a contract isn't signed for itself.
