@@ -177,13 +177,13 @@ test('what is paid for arrives, and is paid for once', async () => {
   }
   await opened()
 
-  // Each question fails in another way, then the queue takes a day, and the file comes at the third try.
+  // Each question fails in another way, then the queue takes a day, and the file comes at the third try: first it is empty.
   const hiccups = [
     (response: ServerResponse) => response.writeHead(429).end('{"status": "failed"}'),
     (response: ServerResponse) => response.writeHead(502).end('<html>'),
     (response: ServerResponse) => response.destroy(),
   ]
-  const lost = [503, 502]
+  const lost = [200, 502]
   vendor.outcome = 'running'
   vendor.instead = ({ url, body }, response) => {
     if (url.includes('/files/')) return lost.length > 0 && response.writeHead(lost.shift()!).end()
@@ -254,13 +254,25 @@ test('what is paid for arrives, and is paid for once', async () => {
   await ends('done')
   expect(files('换密钥')).toEqual(['result.mp4'])
 
+  vendor.instead = ({ url }, response) => url.includes('/files/') && response.end('生成中，请稍后')
+  await send('空话')
+  await ends('failed')
+  expect(await application.page.textContent('#chat-messages')).toMatch(
+    /❌ .*不是图片或视频：生成中，请稍后\s*可凭任务号到服务商控制台取回结果：/,
+  )
+  vendor.instead = undefined
+  await application.page.click('.task [data-do=continue]')
+  await send('继续', 0)
+  await ends('done')
+  expect(files('空话')).toEqual(['result.mp4'])
+
   // A file that can't be had now is fetched by the next round; of a task that is gone another is made.
   vendor.instead = ({ url }, response) => url.includes('/files/') && response.writeHead(410).end()
   await send('过期')
   await pollUntil(application.page, '#chat-messages', /✅ 生视频完成：http.*（下载失败：下载失败（HTTP 410）/)
   await expect.poll(newest).toMatchObject({ status: 'done' })
   vendor.instead = ({ url, body }, response) =>
-    !body && !url.includes('/files/') && submissions() < 8 && response.writeHead(404).end('{}')
+    !body && !url.includes('/files/') && submissions() < 9 && response.writeHead(404).end('{}')
   await application.page.click('.task [data-do=continue]')
   await send('继续')
   await ends('done')

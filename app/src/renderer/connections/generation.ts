@@ -7,6 +7,7 @@ import {
   ASK_AGAIN,
   type AwaitedResult,
   awaitedIn,
+  NOT_MEDIA,
   TASK_GONE,
   type VideoQueryResult,
   type VideoSubmitInput,
@@ -24,7 +25,7 @@ export type Ending =
   | { kind: 'made'; path: string; name: string; address: string }
   /** It is made, but can't be downloaded, for good if `isGone`. The address is empty where a browser can't open it. */
   | { kind: 'not-fetched'; message: string; address: string; isGone: boolean }
-  /** A request was refused. */
+  /** A request was refused, or answered with something else than a picture or video. */
   | { kind: 'error'; message: string }
   /** The vendor says that nothing comes of the task, or that it has no such task any more. */
   | { kind: 'failed'; message: string }
@@ -61,6 +62,7 @@ export async function generate(wish: VideoSubmitInput, watcher: Watcher, owed?: 
 
 /** It is made, whether or not its file could be had. */
 type Made = Extract<Ending, { address: string }>
+type Refused = Extract<Ending, { kind: 'error' }>
 
 export async function fetchResult(awaited: AwaitedResult, watcher: Watcher, isNew = false): Promise<Ending> {
   for (let attempt = 1; ; attempt++) {
@@ -71,17 +73,18 @@ export async function fetchResult(awaited: AwaitedResult, watcher: Watcher, isNe
     watcher.onDownload?.()
     const ending = await download(awaited, found.address, watcher.folder)
     if (ending.kind === 'made' || attempt === DOWNLOADS) return ending
-    if (ending.isGone && (attempt > 1 || 'address' in awaited)) return ending
+    if (ending.kind === 'not-fetched' && ending.isGone && (attempt > 1 || 'address' in awaited)) return ending
     watcher.onStatus('下载失败，稍后再试')
     await pause(PAUSE_MS * 2 ** attempt, watcher.signal)
   }
 }
 
-async function download(awaited: AwaitedResult, from: string, folder: string): Promise<Made> {
+async function download(awaited: AwaitedResult, from: string, folder: string): Promise<Made | Refused> {
   const answer = await API.videoModelDownload({ ...awaited, url: from, targetDir: folder })
   const address = isWebAddress(from) ? from : ''
   if (answer.ok) return { kind: 'made', ...answer.value, address }
   const { message, code } = answer.error
+  if (code === NOT_MEDIA) return { kind: 'error', message }
   return { kind: 'not-fetched', message, address, isGone: code === TASK_GONE }
 }
 

@@ -123,6 +123,8 @@ export interface VideoQueryResult {
 /** Codes of failed queries and downloads: the vendor may answer the next one, or has it no more. */
 export const ASK_AGAIN = 'ask-again'
 export const TASK_GONE = 'task-gone'
+/** Of a download that brought nothing, or words in the place of a picture or video. */
+export const NOT_MEDIA = 'not-media'
 
 /** What the vendor has been paid for, until its file is here: a task of its, or an answer that came at once. */
 export type AwaitedResult = { modelConfigId: string } & ({ taskId: string } | { address: string })

@@ -9,6 +9,7 @@ import {
 } from '../../../shared/connections/media'
 import { asText, trimmed } from '../../../system/util'
 import { ownTemplate } from './former-presets'
+import { isResult } from './inline-results'
 import { presetOfConfig } from './presets'
 
 /** How every refusal begins that a template is to blame for. */
@@ -118,6 +119,13 @@ export function pick(answer: unknown, path = ''): unknown {
 export function textAt(answer: unknown, ...paths: (string | undefined)[]): string {
   const value = paths.map(path => pick(answer, path)).find(Boolean) ?? ''
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
+}
+
+/** The addresses of what was made, and the words that some vendors put in their place. */
+export function resultsIn(answer: unknown, videoPath?: string, ...imagePaths: (string | undefined)[]) {
+  const [video, image] = [textAt(answer, videoPath), textAt(answer, ...imagePaths)]
+  const [videoUrl, imageUrl] = [isResult(video) ? video : '', isResult(image) ? image : '']
+  return { videoUrl, imageUrl, words: videoUrl || imageUrl ? '' : video || image }
 }
 
 /** What a vendor says about its answer, wherever it puts that. */

@@ -1,18 +1,19 @@
 /** Brings a result to the disk. It has cost money, so it replaces no file, and half of it never passes for the whole. */
 import { createWriteStream } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, rm, stat } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isWebAddress } from '../../../shared/addresses'
-import { TASK_GONE } from '../../../shared/connections/media'
+import { NOT_MEDIA, TASK_GONE } from '../../../shared/connections/media'
+import { decodeText } from '../../../system/encodings'
 import { takeFreeFilePath } from '../../../system/free-names'
 import { isFileName } from '../../../system/paths'
 import { userFolder } from '../../../system/user-folders'
 import { bilingual, folderIn } from '../../../system/user-language'
-import { errorText, uuid } from '../../../system/util'
+import { errorText, readBeginning, uuid } from '../../../system/util'
 import { takePlaceOf } from '../../../system/whole-files'
-import { typeOfFile } from './file-types'
+import { isMedia, typeOfFile } from './file-types'
 import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
 import { send } from './vendor-request'
 
@@ -21,6 +22,7 @@ const ENDINGS: Record<string, string> = {
   'image/jpeg': '.jpg',
   'image/webp': '.webp',
   'image/gif': '.gif',
+  'image/svg+xml': '.svg',
   'video/mp4': '.mp4',
   'video/webm': '.webm',
   'video/quicktime': '.mov',
@@ -64,7 +66,8 @@ async function write(
   try {
     await pipeline(content, createWriteStream(unfinished))
     const type = await typeOfFile(unfinished)
-    if (/^(text|application)/.test(type ?? '')) throw new Error('该地址返回的是网页或报错信息，不是图片或视频')
+    if (!isMedia(type)) throw notMedia(`该地址返回的是网页或报错信息，不是图片或视频${said(unfinished, type)}`)
+    if (!(await stat(unfinished)).size) throw notMedia('服务商给出的图片或视频是空的')
     const path = await giveName(unfinished, join(folder, nameFor(url, type ?? declared)))
     return { path, name: basename(path) }
   } finally {
@@ -72,6 +75,11 @@ async function write(
     underWay.delete(unfinished)
   }
 }
+
+const notMedia = (message: string) => Object.assign(new Error(message), { code: NOT_MEDIA })
+
+const said = (path: string, type: string | undefined): string =>
+  type === 'text/plain' ? `：${decodeText(readBeginning(path, 300), true).trim()}` : ''
 
 async function follow(url: URL, headers: Record<string, string>, redirects = 0): Promise<IncomingMessage> {
   const response = await send(url.href, { headers, idleMs: DOWNLOAD_IDLE_MS, whenIdle: '下载超时' })

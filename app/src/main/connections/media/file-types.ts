@@ -12,12 +12,17 @@ const SIGNATURES: [type: string, begins: RegExp][] = [
   ['text/html', /^\s*<(!doctype html|html)/i],
   ['application/xml', /^\s*(<\?xml[^>]*>\s*)?<Error>/],
   ['application/json', /^\s*\{\s*"/],
+  ['image/svg+xml', /^\s*<(svg|[?!][^]*<svg)\b/i],
+  // No picture or video begins without a control character.
+  ['text/plain', /^[^\0-\x08\x0e-\x1f]+$/],
 ]
 
 export const typeOf = (head: Buffer): string | undefined =>
   SIGNATURES.find(([, begins]) => begins.test(head.toString('latin1')))?.[0]
 
+export const isMedia = (type: string | undefined): boolean => !/^(text|application)/.test(type ?? '')
+
 export async function typeOfFile(path: string): Promise<string | undefined> {
-  for await (const head of createReadStream(path, { end: 99 })) return typeOf(head as Buffer)
+  for await (const head of createReadStream(path, { end: 999 })) return typeOf(head as Buffer)
   return undefined
 }

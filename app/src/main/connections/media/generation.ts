@@ -17,10 +17,12 @@ import {
   renderTokens,
   resolveTpl,
   resolveUrl,
+  resultsIn,
   saidIn,
   textAt,
   WHERE_TO_MEND,
 } from './adapter'
+import { isResult } from './inline-results'
 import { isArkPicture, referenceLimits, traitsOf } from './model-traits'
 import { placeholderValues, type Wish } from './placeholders'
 import { presetOfConfig } from './presets'
@@ -92,10 +94,16 @@ async function submitArkPicture(
   const address = `${originOf(config.baseURL)}/api/v3/images/generations`
   const answer = await order(config, address, { ...JSON_BODY, ...bearer(config.apiKey) }, body)
   const imageUrl = textAt(answer.json, 'data.0.url', 'data.url', 'url', 'data.0.b64_json')
-  if (answer.status === 200 && imageUrl) {
+  if (answer.status === 200 && isResult(imageUrl)) {
     return { sync: true, status: 'succeeded', model, provider: 'ark', modelConfigId: config.id, imageUrl }
   }
-  throw submitError(config, answer, saidIn(answer.json, 'data.0.error.message') || answer.text, '生图', wish)
+  throw submitError(
+    config,
+    answer,
+    saidIn(answer.json, 'data.0.error.message') || imageUrl || answer.text,
+    '生图',
+    wish,
+  )
 }
 
 async function submitByTemplate(
@@ -127,26 +135,28 @@ function requestFor(config: VideoModelConfig, wish: Wish) {
 function resultIn(answer: VendorAnswer, config: VideoModelConfig, wish: Wish, imageMode: boolean): VideoSubmitResult {
   const { json, status, text } = answer
   const tpl = resolveTpl(config)
-  const { taskId, videoUrl, imageUrl } = foundIn(json, tpl)
+  const { taskId, videoUrl, imageUrl, words } = foundIn(json, tpl)
+  const state = normalizeStatus(pick(json, tpl.statusPath), tpl.statusMap)
   const isRefused = status >= 400 || textAt(json, 'error.message', 'error.code') !== ''
-  if (isRefused || !(taskId || videoUrl || imageUrl)) {
-    const said = saidIn(json, tpl.errorPath) || text || '响应里既没有任务 ID 也没有结果地址'
+  if (isRefused || !(taskId || videoUrl || imageUrl) || (words && state === 'succeeded')) {
+    const said = words || saidIn(json, tpl.errorPath) || text || '响应里既没有任务 ID 也没有结果地址'
     throw submitError(config, answer, said, '提交', wish)
   }
   const about = { model: config.model, provider: presetOfConfig(config).id, modelConfigId: config.id }
   // Some number their finished results too, and have no task of that number.
-  const isDone = ['succeeded', 'unknown'].includes(normalizeStatus(pick(json, tpl.statusPath), tpl.statusMap))
+  const isDone = ['succeeded', 'unknown'].includes(state)
   return taskId && !(isDone && (videoUrl || imageUrl))
     ? { sync: false, status: 'queued', taskId, ...about, imageMode }
     : { sync: true, status: 'succeeded', ...about, videoUrl, imageUrl }
 }
 
 function foundIn(json: unknown, { videoUrlPath, imageUrlPath, taskIdPath }: AdapterTemplate) {
-  const videoUrl = textAt(json, videoUrlPath)
-  const imageUrl = textAt(json, imageUrlPath) || (videoUrl ? '' : textAt(json, 'data.0.url', 'data.0.b64_json'))
+  const found = resultsIn(json, videoUrlPath, imageUrlPath)
+  const { videoUrl, imageUrl, words } =
+    found.videoUrl || found.imageUrl || found.words ? found : resultsIn(json, '', 'data.0.url', 'data.0.b64_json')
   // What is paid for isn't given up over the name of a field.
   const taskId = textAt(json, taskIdPath, ...(videoUrl || imageUrl ? [] : ['task_id', 'id']))
-  return { videoUrl, imageUrl, taskId }
+  return { videoUrl, imageUrl, words, taskId }
 }
 
 function documentOf(text: string): object {

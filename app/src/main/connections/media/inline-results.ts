@@ -3,8 +3,9 @@
  * store, under an address of their own, until they are downloaded like the others.
  */
 import { createHash } from 'node:crypto'
+import { isWebAddress } from '../../../shared/addresses'
 import type { Common } from '../../../system/common'
-import { typeOf } from './file-types'
+import { isMedia, typeOf } from './file-types'
 
 const ADDRESS = 'result:'
 
@@ -20,8 +21,12 @@ function inlineResultIn(value: string): InlineResult | undefined {
   const [, declared] = /^data:([^;,]*)(?:;[^,]*)?;base64$/i.exec(value.slice(0, Math.max(0, comma))) ?? []
   const base64 = declared === undefined ? value : value.slice(comma + 1)
   const type = typeOf(Buffer.from(base64.slice(0, 64), 'base64')) ?? declared
-  return type ? { type, base64 } : undefined
+  return type && isMedia(type) && base64 ? { type, base64 } : undefined
 }
+
+/** Some answer with a sentence where the address of a picture or video should stand. */
+export const isResult = (value: string): boolean =>
+  isWebAddress(value) ? URL.canParse(value) : inlineResultIn(value) !== undefined
 
 export class InlineResults {
   constructor(private readonly _deps: Common) {}

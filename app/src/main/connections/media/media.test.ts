@@ -250,6 +250,23 @@ test.each(['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom'])(
   },
 )
 
+test('a sentence in the place of a result is a failure that repeats it', async () => {
+  await using vendor = await connected('custom')
+  const refusal = '抱歉，无法生成该内容'
+  const answers = [
+    { data: [{ url: refusal }] },
+    { id: 'v-1', status: 'success', video_url: refusal },
+    { id: 'v-1', status: 'queued', video_url: '排队中' },
+    { status: 'success', message: 'ok', video_url: refusal },
+    { status: 'success', image_url: `data:image/png;base64,${Buffer.from(refusal).toString('base64')}` },
+  ]
+  vendor.instead = (_request, response) => json(200, answers.shift()!)(response)
+  for (let time = 0; time < 2; time++) await expect(vendor.service.submit({ prompt })).rejects.toThrow(refusal)
+  expect(await vendor.service.submit({ prompt })).toMatchObject({ sync: false, taskId: 'v-1' })
+  expect(await vendor.service.query({ taskId: 'v-1' })).toMatchObject({ status: 'failed', error: refusal })
+  expect(await vendor.service.query({ taskId: 'v-1' })).toMatchObject({ status: 'failed' })
+})
+
 test.each([
   [json(429, { error: { status: 'failed' } }), ASK_AGAIN],
   [json(502, { status: 'error' }), ASK_AGAIN],
@@ -337,7 +354,7 @@ test('a download replaces no file, stays in its folder, and takes its keys to no
 
   const redirect = (response: ServerResponse, location: string) => response.writeHead(302, { location }).end()
   vendor.instead = ({ url }, response) =>
-    url === '/back' ? response.setHeader('content-type', 'video/webm').end('x') : redirect(response, other.address)
+    url === '/back' ? response.setHeader('content-type', 'video/webm').end('\0') : redirect(response, other.address)
   other.instead = (_request, response) => redirect(response, `${vendor.address}/back`)
   expect((await fetched('/CON.mp4')).name).toMatch(/^生成-\d+\.webm$/)
   expect((await fetched('/..%2F..%5Cx.mp4')).path).toBe(join(vendor.folder, '..%2F..%5Cx.mp4'))
@@ -392,6 +409,8 @@ test('a result is named after what it is, and a page in its place is none', asyn
 })
 
 test.each([
+  ['图片或视频是空的', (response: ServerResponse) => response.end()],
+  ['不是图片或视频：生成中，请稍后', (response: ServerResponse) => response.end('生成中，请稍后')],
   ['重定向次数过多', (response: ServerResponse) => response.writeHead(302, { location: '/again' }).end()],
   ['下载失败（HTTP 206）', (response: ServerResponse) => response.writeHead(206).end('half')],
   ['aborted', (response: ServerResponse) => response.write('half', () => response.destroy()) || true],

@@ -2,7 +2,17 @@
 import { ASK_AGAIN, TASK_GONE, type VideoModelConfig, type VideoQueryResult } from '../../../shared/connections/media'
 import { asText, errorText, trimmed, truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
-import { buildHeaders, normalizeStatus, pick, resolveTpl, resolveUrl, saidIn, textAt, WHERE_TO_MEND } from './adapter'
+import {
+  buildHeaders,
+  normalizeStatus,
+  pick,
+  resolveTpl,
+  resolveUrl,
+  resultsIn,
+  saidIn,
+  textAt,
+  WHERE_TO_MEND,
+} from './adapter'
 import { GONE, presetOfConfig } from './presets'
 import { isBusy, isRefusal, isRefusedKey } from './refusals'
 import { type VendorAnswer, vendorRequest } from './vendor-request'
@@ -62,12 +72,12 @@ function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string)
   const told = normalizeStatus(pick(json, statusPath) ?? unsaid, statusMap)
   const said = reasonIn(answer, config, told === 'succeeded')
   if (told === GONE) throw failure(`查询任务失败：${said || '服务商没有这个任务，或已不再保留'}`, TASK_GONE)
-  const [videoUrl, imageUrl] = [textAt(json, videoUrlPath), textAt(json, imageUrlPath)]
+  const { videoUrl, imageUrl, words } = resultsIn(json, videoUrlPath, imageUrlPath)
   const hasResult = Boolean(videoUrl || imageUrl)
   const isEmpty = told === 'succeeded' && !hasResult
   // A result that is there needs no word for it.
   const status = isEmpty ? 'failed' : told === 'unknown' && hasResult ? 'succeeded' : told
-  const reason = isEmpty ? '服务商已结束任务，但没有给出图片或视频' : `任务失败（HTTP ${answer.status}）`
+  const reason = isEmpty ? words || '服务商已结束任务，但没有给出图片或视频' : `任务失败（HTTP ${answer.status}）`
   const error = said || (status === 'failed' ? reason : '')
   return { taskId, status, videoUrl, imageUrl, error, provider: presetOfConfig(config).id }
 }

@@ -149,6 +149,7 @@ export const media: Phrases = [
     '该地址返回的是网页或报错信息，不是图片或视频',
     'the address answers with a page or an error, not with a picture or video',
   ],
+  ['服务商给出的图片或视频是空的', 'the picture or video that the vendor gave is empty'],
   ['这份结果已经取回过，请查看输出文件夹', 'this result was fetched before: look into the output folder'],
   ['参考图下载不了：', 'The reference picture could not be fetched: '],
   ['参考图地址返回的不是图片：', 'There is no picture at this address: '],
