@@ -7,6 +7,7 @@ import {
   type MediaKind,
   type VideoModelConfig,
 } from '../../../shared/connections/media'
+import { choiceIn } from '../../../system/choices'
 import { asText, trimmed } from '../../../system/util'
 import { ownTemplate } from './former-presets'
 import { isResult } from './inline-results'
@@ -147,23 +148,28 @@ export function resolveUrl(baseURL: string, address: string | undefined, { id = 
   return isWebAddress(path) ? path : `${base}${path.startsWith('/') ? '' : '/'}${path}`
 }
 
-const STATUS_WORDS = {
-  succeeded: ['succeed', 'succeeded', 'success', 'completed', 'complete', 'done', 'finished', 'ready'],
-  failed: ['fail', 'failed', 'failure', 'error', 'rejected'],
-  canceled: ['cancel', 'canceled', 'cancelled', 'expired'],
-  queued: ['queued', 'queueing', 'pending', 'submitted', 'created', 'waiting', 'throttled'],
+/** As relays word them too. */
+const STATES = {
+  succeeded:
+    'succeed|success|successful|completed|complete|done|finished|finish|ready|成功|完成|已完成|已成功|生成成功|生成完成|任务成功|任务完成|处理完成',
+  failed:
+    'fail|failure|error|rejected|timeout|失败|已失败|生成失败|任务失败|处理失败|错误|出错|异常|已拒绝|审核不通过|未通过审核',
+  canceled: 'cancel|cancelled|expired|aborted|取消|已取消|已过期|已终止',
+  running:
+    'processing|in_progress|in progress|generating|rendering|starting|started|active|处理中|进行中|生成中|执行中|渲染中|运行中',
+  queued:
+    'queueing|queue|in_queue|pending|submitted|created|waiting|throttled|not_start|排队|排队中|等待中|待处理|已提交|已创建',
 }
 
-/** A word that nobody knows means that the vendor is still at work. */
-export function normalizeStatus(raw: unknown, statusMap: AdapterTemplate['statusMap']): string {
+/** Nobody needs a word for a result that is there. Without one, an unclear word means that the vendor is still at work. */
+export function normalizeStatus(raw: unknown, statusMap: AdapterTemplate['statusMap'], hasResult = false): string {
   const word = asText(raw)
-  if (word === '') return 'unknown'
+  if (word === '') return hasResult ? 'succeeded' : 'unknown'
   const own = Object.entries(statusMap ?? {})
   const exact = own.find(([name]) => name === word)
   if (typeof raw === 'boolean') return exact?.[1] || (raw ? 'succeeded' : 'running')
   const mapped = exact ?? own.find(([name]) => name.toLowerCase() === word.toLowerCase())
-  if (mapped) return mapped[1]
-  return Object.entries(STATUS_WORDS).find(([, words]) => words.includes(word.toLowerCase()))?.[0] ?? 'running'
+  return mapped?.[1] ?? choiceIn(word, STATES) ?? (hasResult ? 'succeeded' : 'running')
 }
 
 export const detectKind = (model: string): MediaKind => kindInName(model) ?? 'video'

@@ -12,7 +12,7 @@ const SIGNATURES: [type: string, begins: RegExp][] = [
   ['text/html', /^\s*<(!doctype html|html)/i],
   ['application/xml', /^\s*(<\?xml[^>]*>\s*)?<Error>/],
   ['application/json', /^\s*\{\s*"/],
-  ['image/svg+xml', /^\s*<(svg|[?!][^]*<svg)\b/i],
+  ['image/svg+xml', /^\s*<(svg|[?!][\s\S]*<svg)\b/i],
   // No picture or video begins without a control character.
   ['text/plain', /^[^\0-\x08\x0e-\x1f]+$/],
 ]

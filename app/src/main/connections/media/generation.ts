@@ -136,16 +136,16 @@ function resultIn(answer: VendorAnswer, config: VideoModelConfig, wish: Wish, im
   const { json, status, text } = answer
   const tpl = resolveTpl(config)
   const { taskId, videoUrl, imageUrl, words } = foundIn(json, tpl)
-  const state = normalizeStatus(pick(json, tpl.statusPath), tpl.statusMap)
+  const hasResult = Boolean(videoUrl || imageUrl)
+  const state = normalizeStatus(pick(json, tpl.statusPath), tpl.statusMap, hasResult)
   const isRefused = status >= 400 || textAt(json, 'error.message', 'error.code') !== ''
-  if (isRefused || !(taskId || videoUrl || imageUrl) || (words && state === 'succeeded')) {
+  if (isRefused || !(taskId || hasResult) || (words && state === 'succeeded')) {
     const said = words || saidIn(json, tpl.errorPath) || text || '响应里既没有任务 ID 也没有结果地址'
     throw submitError(config, answer, said, '提交', wish)
   }
   const about = { model: config.model, provider: presetOfConfig(config).id, modelConfigId: config.id }
   // Some number their finished results too, and have no task of that number.
-  const isDone = ['succeeded', 'unknown'].includes(state)
-  return taskId && !(isDone && (videoUrl || imageUrl))
+  return taskId && !(hasResult && state === 'succeeded')
     ? { sync: false, status: 'queued', taskId, ...about, imageMode }
     : { sync: true, status: 'succeeded', ...about, videoUrl, imageUrl }
 }

@@ -250,6 +250,26 @@ test.each(['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom'])(
   },
 )
 
+test.each([
+  ['finish', 'succeeded'],
+  ['SUCCESSFUL', 'succeeded'],
+  ['成功', 'succeeded'],
+  ['出片啦', 'succeeded'],
+  ['生成完成（100%）', 'succeeded'],
+  ['【失败】内容违规', 'failed'],
+  ['FAILURE', 'failed'],
+  ['已取消', 'canceled'],
+  ['in_progress', 'running'],
+  ['尚未成功', 'running'],
+  ['任务排队中，请稍候', 'running'],
+  ['排队中', 'queued'],
+])('a relay’s "%s" is %s', async (word, status) => {
+  await using vendor = await connected('custom')
+  vendor.instead = (_request, response) =>
+    json(200, { status: word, video_url: status === 'succeeded' ? 'http://a/b.mp4' : '' })(response)
+  expect(await vendor.service.query({ taskId: 't' })).toMatchObject({ status })
+})
+
 test('a sentence in the place of a result is a failure that repeats it', async () => {
   await using vendor = await connected('custom')
   const refusal = '抱歉，无法生成该内容'

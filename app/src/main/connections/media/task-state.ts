@@ -69,14 +69,13 @@ function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string)
   const { statusPath, statusMap, videoUrlPath, imageUrlPath } = resolveTpl(config)
   // Who says yes or no leaves the no out.
   const unsaid = Object.hasOwn(statusMap ?? {}, 'false') ? false : undefined
-  const told = normalizeStatus(pick(json, statusPath) ?? unsaid, statusMap)
-  const said = reasonIn(answer, config, told === 'succeeded')
-  if (told === GONE) throw failure(`查询任务失败：${said || '服务商没有这个任务，或已不再保留'}`, TASK_GONE)
   const { videoUrl, imageUrl, words } = resultsIn(json, videoUrlPath, imageUrlPath)
   const hasResult = Boolean(videoUrl || imageUrl)
+  const told = normalizeStatus(pick(json, statusPath) ?? unsaid, statusMap, hasResult)
+  const said = reasonIn(answer, config, told === 'succeeded')
+  if (told === GONE) throw failure(`查询任务失败：${said || '服务商没有这个任务，或已不再保留'}`, TASK_GONE)
   const isEmpty = told === 'succeeded' && !hasResult
-  // A result that is there needs no word for it.
-  const status = isEmpty ? 'failed' : told === 'unknown' && hasResult ? 'succeeded' : told
+  const status = isEmpty ? 'failed' : told
   const reason = isEmpty ? words || '服务商已结束任务，但没有给出图片或视频' : `任务失败（HTTP ${answer.status}）`
   const error = said || (status === 'failed' ? reason : '')
   return { taskId, status, videoUrl, imageUrl, error, provider: presetOfConfig(config).id }
