@@ -15,19 +15,33 @@ const plain = (text: string): string =>
   text
     .replace(/^\s*@\S+\s/, '')
     .replace(AROUND, '')
-    // "停止执行" is "停止", though "执行" alone is an order too.
-    .replace(/(?<=.)执行/g, '')
+    // "停止执行" is "停止", though "执行" and "不要执行" are orders too.
+    .replace(/(?<=.)(?<![不别要用必再])执行/g, '')
     .toLowerCase()
 
 /** What a whole piece of work begins with. */
 const MAKING =
   /^(?:(?:编制|编写|撰写|起草|制作|生成|翻译|写|做|画)(?![成得短长在到了完好])|write|draft|create|prepare|translate)/
 
-/** In a sentence, "…" stands for a few words, such as those for the work that somebody asks about. */
+/** What is done to the present work, without saying what that is. */
+const DOING = '(?:写|做|干|弄|搞|办|跑|忙|来|执行|进行)'
+
+/** In the tables, "做" stands for any such verb, "…" for a few words, and what is in brackets may be left out. */
+const patternOf = (sentence: string): string =>
+  sentence
+    .split(/(…|（.+?）)/)
+    .map(part => (part === '…' ? '.{0,30}' : part.startsWith('（') ? `(?:${plain(part)})?` : plain(part)))
+    .join('')
+    .replaceAll('做', DOING)
+
 function anyOf(sentences: string): (text: string) => boolean {
-  const forms = sentences.split(/[、\n]/).filter(plain)
-  const patterns = forms.map(form => form.split('…').map(plain).join('.{0,30}'))
-  const known = new RegExp(`^(?:${patterns.join('|')})$`)
+  const known = new RegExp(
+    `^(?:${sentences
+      .split(/[、\n]/)
+      .filter(plain)
+      .map(patternOf)
+      .join('|')})$`,
+  )
   // "写一份材料说明进展如何" is a goal.
   return text => known.test(plain(text)) && !isWholeGoal(text)
 }
@@ -35,27 +49,33 @@ function anyOf(sentences: string): (text: string) => boolean {
 /** The last question about the progress is the window's button: there is a plan already, or no goal yet. */
 const ORDERS: Record<Order, (text: string) => boolean> = {
   stop: anyOf(`
-    停、停了、停停停、停一下、停下、停下来、停掉、停手、停止、停止了、停止一下、停止运行、终止、中止、取消、取消了、取消一下、暂停、暂停了、暂停一下、叫停、放弃、放弃了、算了
-    别做、别做了、别写了、别再做了、别再写了、别继续了、别执行了、不做了、不写了、不干了、不用了、不用做了、不要做了、不要再做了、不要再写了
-    stop、stop the run、stop working、stop working on this、cancel、cancel the run、abort、abort the run、halt、pause
+    停（了）、停停（停）、停一停、停一下、停一会（儿）、停下（了）、停下来、停掉、停手、停止（了）、停止一下、停止运行、终止（了）、中止（了）、取消（了）、取消一下、暂停（了）、暂停一下
+    叫停、打住、到此为止、放一放、缓一缓、放弃（了）、算了
+    别（再）做（了）、别（再）做下去（了）、别（再）继续（做）（了）、别（再）往下做（了）、不做了、不继续（做）（了）、不执行（了）
+    不要执行（了）、不要做了、不要（再）做下去（了）、不要再做（了）、不要（再）继续（做）（了）、不要（再）往下做（了）
+    不用做了、不用再做（了）、不用（再）继续（做）（了）、不必做了、不必再做（了）、不必（再）继续（做）（了）
+    stop、stop the run、stop working、stop working on this、cancel、cancel the run、abort、abort the run、halt、pause、don't continue、don't run it、hold on
   `),
   progress: anyOf(`
-    进展、进展情况、进度、状态、什么进度、有进展吗、有什么进展、进展顺利吗、进展得如何、进行得如何、汇报进展、汇报一下进展、汇报进展情况、汇报一下进展情况、汇报各主业务Agent的进展
-    …进展如何、…进展怎么样、…进度如何、…进度怎么样、…怎么样了、…到哪了、…到哪里了、…到哪一步了、完成多少了、出来了吗
-    …好了吗、…好了没、…好了没有、…完了吗、…完了没、…完了没有、…完成了吗、要多久、还要多久、还有多久、还需要多久、多久能好、什么时候能好、怎么还没好
+    （汇报）（一下）进展（情况）、（汇报）（一下）进度（情况）、汇报（一下）情况、（说说）进展、（说说）进度、（报告）进度、报进度、状态、什么进度、有进展吗、有什么进展、进展顺利吗、进展得如何、进行得如何、汇报各主业务Agent的进展
+    …进展如何、…进展怎么样、…进展怎样、…进度如何、…进度怎么样、…进度怎样、怎么样、…怎么样了、…到哪了、…到哪里了、…到哪一步了、完成多少了
+    …好了吗、…好（了）没、…好（了）没有、…完了吗、…完（了）没、…完（了）没有、…完成（了）吗、…完成（了）没（有）、搞定（了）吗、搞定（了）没（有）、出来（了）吗、出来（了）没（有）
+    要多久、还要多久、还有多久、还需要多久、多久能好、什么时候能好、怎么还没好
     status、what's the status、status report、progress、progress report、any progress、any news、any updates
     how is the progress、how's the progress、how is…going、how's…going、how far are you、are you done、is it done、how long will it take、how much longer
     先出任务执行报告给我确认
   `),
   accept: anyOf(`
     确认、确认了、确认开始、确认计划、确认方案、确认无误、同意、同意了、批准、通过、通过了、可以、可以了、可以开始、可以开始了、好、好了、好的好的、嗯、对、是、行
-    没问题、没有问题、没意见、没有意见、就这样、就这么办、开始、开工、执行、按计划执行、按方案执行、按要求执行、按原要求执行、按原计划执行、就按计划执行、就按这个执行、就按这个来、按你的方案来、按你的计划来
+    没问题、没有问题、没意见、没有意见、就这样（做）、就这么做、就这么定（了）、开始、开工、执行
+    就按（照）（做）、按（照）做、（就）照做、（就）按（照）计划（做）、（就）按（照）方案（做）、（就）照计划（做）、（就）照方案（做）、（就）按（照）原计划（做）、（就）按（照）原方案（做）、按要求（做）、按原要求（做）
+    （就）按（照）你（说）（做）、（就）照你说做、（就）按（照）你计划（做）、（就）按（照）你方案（做）、（就）按上面（说）做
     同意计划、同意方案、计划可以、计划很好、计划没问题、计划通过、方案可以、方案很好、方案没问题、方案通过
     yes、ok、okay、sure、fine、confirm、confirm the plan、confirmed、approved、agreed、go ahead、go ahead with the plan、ok go ahead、looks good、sounds good、all good、do it、run it、run as is、start、proceed
   `),
   resume: anyOf(`
-    继续、继续做、继续做完、继续写、继续写完、继续完成、继续完成剩下的部分、继续上次的任务、继续上次中断的任务、继续刚才的任务、继续未完成的任务
-    继续往下做、继续往下写、接着、接着做、接着写、接着干、恢复、往下做、把剩下的做完
+    （你）继续（做）（完）、继续（做）下去、继续往下（做）、继续完成、继续完成剩下的部分、继续上次的任务、继续上次中断的任务、继续刚才的任务、继续未完成的任务
+    接着（做）（完）、接着（做）下去、接着往下（做）、接着上次做、接着刚才做、恢复、往下做、把剩下的做完
     resume、continue、continue where you left off、go on、carry on、keep going
   `),
   new: anyOf(

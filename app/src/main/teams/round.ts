@@ -25,8 +25,7 @@ export interface TeamFile {
  * What becomes of a member's files: a part of the document, remarks on it, the whole of it put together or gone over, or a
  * file of its own, such as a summary, which changes nothing.
  */
-export const MAKES = ['chapter', 'remarks', 'whole', 'apart'] as const
-export type Makes = (typeof MAKES)[number]
+export type Makes = 'chapter' | 'remarks' | 'whole' | 'apart'
 
 export const goesIntoDocument = ({ makes }: Pick<PlannedAssignment, 'makes'>): boolean =>
   makes !== 'remarks' && makes !== 'apart'

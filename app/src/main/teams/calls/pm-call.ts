@@ -17,6 +17,8 @@ interface PmCall {
   attachments?: Attachment[]
   /** False for an answer in words. */
   json?: boolean
+  /** It needs none of the team's rules. */
+  isBare?: boolean
 }
 
 interface PmReply {
@@ -29,12 +31,12 @@ interface PmReply {
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或该步输入过大，可拆小任务、换更快的模型，或检查后台是否正常'
 
 export async function pmTask(context: TeamContext, round: TeamRound, call: PmCall): Promise<PmReply> {
-  const { purpose, body, textBody, attachments = [], json } = call
+  const { purpose, body, textBody, attachments = [], json, isBare } = call
   if (round.stopped) throw failure(purpose, { status: 'stopped', error: '' })
   const team = teamOf(context, round)
   const { modelConfigId, skillIds, pluginId, pluginIds } = team.pm
   round.pmCalls++
-  const requestOf = (text: string) => pmPrompt(ableTeam(context, team), text, json)
+  const requestOf = (text: string) => (isBare ? text : pmPrompt(ableTeam(context, team), text, json))
   const { id, ended } = startTeamTask(context, {
     params: {
       mode: 'manual',

@@ -1,13 +1,14 @@
 /** The message with which the project manager hands over a round's result. */
 import { basename } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
-import { inWords, type JsonObject, textsIn } from '../../../system/model-replies'
+import { textsIn } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
 import { noteText } from '../../tasks/step-notes'
 import { listSection } from '../prompts/lines'
 import type { TeamFile } from '../round'
 import type { Beside } from './chapters'
 import { fileOf } from './file-names'
+import type { Judgement } from './judgement'
 
 export interface FinalDelivery {
   text: string
@@ -20,18 +21,18 @@ export interface FinalDelivery {
 
 export type Verdict = Pick<FinalDelivery, 'text' | 'ok'>
 
-const LABELS: Record<string, string> = {
+type Outcome = NonNullable<Judgement['verdict']>
+
+const LABELS: Record<Outcome, string> = {
   delivered: '✅ 交付完成',
   partial: '⚠️ 部分完成',
   failed: '❌ 未达标',
 }
 
-const heading = (verdict: string) => `【最终复核 · ${LABELS[verdict]}】\n`
+const heading = (verdict: Outcome) => `【最终复核 · ${LABELS[verdict]}】\n`
 
 interface Reviewed {
-  review: JsonObject | null
-  /** Said in place of a review. */
-  reply?: string
+  judgement: Judgement
   path: string | undefined
   /** Members that have failed or were passed over. */
   unfinished: readonly string[]
@@ -40,21 +41,20 @@ interface Reviewed {
 }
 
 /** A review can't call complete what isn't. One that is missing or silent says nothing against a document that is there. */
-export function reviewText({ review, reply = '', path, unfinished, isDoubtful }: Reviewed): Verdict {
-  const said = inWords(review?.verdict)
-  const best = unfinished.length > 0 || isDoubtful ? 'partial' : 'delivered'
-  const verdict = said === 'failed' || said === 'partial' ? said : best
+export function reviewText({ judgement, path, unfinished, isDoubtful }: Reviewed): Verdict {
+  const { fields, summary, verdict: said = 'delivered' } = judgement
+  const verdict = said === 'delivered' && (unfinished.length > 0 || isDoubtful) ? 'partial' : said
   const whereabouts = path && `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
   const whole = verdict === 'delivered' ? '✅ 总体任务完成。' : ''
-  const openItems = textsIn(review?.openItems)
+  const openItems = textsIn(fields?.openItems)
   const missing = unfinished.filter(item => !openItems.some(open => open.includes(item.split(' ')[0]!)))
   const text =
     heading(verdict) +
-    (inWords(review?.summary) || truncate(review ? '' : reply, 1500)) +
+    summary +
     (verdict !== 'failed' && whereabouts ? `\n\n${whole}${whereabouts}` : '') +
     listSection('待跟进事项：', [...missing, ...openItems]) +
-    listSection('建议后续：', textsIn(review?.nextSteps)) +
-    listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(review?.optimization))
+    listSection('建议后续：', textsIn(fields?.nextSteps)) +
+    listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(fields?.optimization))
   return { ok: verdict !== 'failed', text }
 }
 

@@ -1,8 +1,9 @@
 /** What the project manager says of a round's result, and the one document that it makes of short texts. */
 import { basename } from 'node:path'
-import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
+import { textsIn, withoutThoughts } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import { noteText } from '../../tasks/step-notes'
+import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { finalReviewRequest, type MemberResult, mergeRequest } from '../prompts/delivery'
@@ -11,6 +12,7 @@ import { appendMemory, teamOf } from '../round-home'
 import type { WrittenDocument } from './document'
 import { wantsDocx } from './file-names'
 import { reviewText, type Verdict, withNotes } from './final-text'
+import { judgementIn, mergedIn, NOT_JUDGED } from './judgement'
 import { missingWork } from './missing-work'
 import type { Chapter, Work } from './works'
 
@@ -44,10 +46,12 @@ export async function review(
   const reply = await pmTask(context, round, { purpose: '最终复核', body }).catch(error => {
     context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
   })
-  const said = reviewIn(reply?.text)
-  if (!isAdopted) appendMemory(context, round, textsIn(said?.memory))
+  const judgement = reply
+    ? await judgementIn(withoutThoughts(reply.text), part => askBack(context, round, '最终复核', part))
+    : NOT_JUDGED
+  if (!isAdopted) appendMemory(context, round, textsIn(judgement.fields?.memory))
   const verdict = reviewText({
-    review: said,
+    judgement,
     path: document.path,
     // What nobody has wanted gone isn't missing.
     isDoubtful: notes.some(({ kind }) => kind !== 'stayed'),
@@ -70,7 +74,7 @@ export async function askToMerge(
   works: readonly Work[],
   texts: readonly Chapter[],
 ): Promise<Merged> {
-  const { text: reply } = await pmTask(context, round, {
+  const { text: answer } = await pmTask(context, round, {
     purpose: '汇总复核',
     body: mergeRequest({
       teamName: teamOf(context, round).name,
@@ -80,14 +84,19 @@ export async function askToMerge(
       unfinished: unfinishedOf(context, round),
     }),
   })
-  const said = reviewIn(reply)
-  appendMemory(context, round, textsIn(said?.memory))
+  const reply = withoutThoughts(answer)
+  const text = mergedIn(
+    reply,
+    texts.map(chapter => chapter.text),
+  )
+  const judgement =
+    text === reply ? NOT_JUDGED : await judgementIn(reply, part => askBack(context, round, '汇总复核', part))
+  appendMemory(context, round, textsIn(judgement.fields?.memory))
   return {
-    text: mergedText(said, reply),
+    text,
     verdictOn: document =>
       reviewText({
-        review: document ? said : { ...said, verdict: 'failed' },
-        reply,
+        judgement: document ? judgement : { ...judgement, verdict: 'failed' },
         path: document?.path,
         unfinished: [...failedIn(context, round), ...lackingIn(document)],
       }),
@@ -119,17 +128,3 @@ const namesOf = (context: TeamContext, round: TeamRound, statuses: readonly stri
 
 const lackingIn = (document: WrittenDocument | undefined): string[] =>
   document?.isTextOnly ? ['最终文档里没有图片，图片请见各成员的文件'] : []
-
-const MEMBER_OF_REVIEW = /["“'](?:mergedDoc|verdict|summary)["”']\s*[:：]/
-
-/** Of a review that breaks off, what was complete. A document may quote objects of its own, which are none. */
-function reviewIn(reply: string | undefined): JsonObject | null {
-  if (!reply || !MEMBER_OF_REVIEW.test(reply)) return null
-  const { object, cut } = readObject(reply, 'last')
-  if (!cut) return object && { ...object, verdict: inWords(object.verdict).toLowerCase() }
-  return { ...cut, summary: `${inWords(cut.summary)}\n（项目经理没有写完复核意见）` }
-}
-
-/** An answer in words is the document. A review that can't be read is none, however long it has become. */
-const mergedText = (said: JsonObject | null, reply: string): string =>
-  said ? inWords(said.mergedDoc) : MEMBER_OF_REVIEW.test(reply) ? '' : reply

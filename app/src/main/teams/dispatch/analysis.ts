@@ -3,8 +3,10 @@
 import { isRecord } from '../../../shared/json'
 import { isActive, MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import type { ManagerGroupRecord } from '../../../shared/teams/managers'
-import { inWords, type JsonObject, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { type Choice, choiceIn, clearChoice, givenFor, YES_OR_NO } from '../../../system/choices'
+import { inWords, type JsonObject, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
+import { secondQuestion } from '../calls/asking-back'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { Basis, ManagerPendingPlan, RunningAnalysis, UndonePart } from '../manager-state'
@@ -51,8 +53,12 @@ export async function managerAnalyze(
   context.managerAnalyses.add(analysis)
   try {
     const request = await analysisRequest(context, group, goal, remark)
-    const reply = await askManager(context, group, analysis, request, `${goal.text}\n${remark.feedback}`)
-    return analysis.isStopped ? null : readAnalysis(reply, remark)
+    const said = `${goal.text}\n${remark.feedback}`
+    const ask = (message: string) => askManager(context, group, analysis, message, said)
+    const reply = await ask(request)
+    if (analysis.isStopped) return null
+    const read = await readAnalysis(reply, remark, question => ask(secondQuestion(said, reply, question)))
+    return analysis.isStopped ? null : read
   } finally {
     context.managerAnalyses.delete(analysis)
   }
@@ -83,21 +89,57 @@ async function askManager(
   return replyOf(context.deps.run.getTask(id))
 }
 
-function readAnalysis(text: string, { feedback, isFromAnother: isOthers, work }: Remark): ManagerAnalysis {
+const MODE: Choice<'direct' | 'decompose'> = {
+  field: 'mode|模式|方式',
+  words: { direct: '直接派发|直接', decompose: '拆解|分解|拆分|拆解派发|split' },
+}
+
+const BASIS: Choice<Basis> = {
+  field: 'basis|依据|针对',
+  words: {
+    new: '新任务|全新|新文件|新项目|新建|无关|无',
+    last: '最近成果|最近的成果|上次成果|上次的成果|上一轮成果|latest|previous',
+    running: '正在执行|正在执行的任务|执行中|进行中|current|in progress',
+  },
+}
+
+const IS_FOR_GOAL = { field: 'isForGoal', words: YES_OR_NO }
+
+async function readAnalysis(
+  text: string,
+  { feedback, isFromAnother: isOthers, work }: Remark,
+  ask: (question: string) => Promise<string>,
+): Promise<ManagerAnalysis> {
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
-  const isOtherMatter = isOthers && inWords(reply?.isForGoal).toLowerCase() === 'false'
+  const isForGoal = isOthers ? await clearChoice(reply, IS_FOR_GOAL, ask) : undefined
+  const isOtherMatter = isForGoal?.word === 'no' || isForGoal?.isUnclear === true
   const dispatches = [reply?.dispatches ?? []].flat()
-  const answer = (feedback || work) && dispatches.length === 0 ? inWords(reply?.answer) : ''
+  const answer = (feedback || work) && dispatches.length === 0 ? textsIn(reply?.answer).join('\n') : ''
   if (!reply?.dispatches && !isOtherMatter && !answer)
     throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
-    mode: reply?.mode === 'direct' ? 'direct' : 'decompose',
+    mode: (dispatches.length > 1 && (await clearChoice(reply, MODE, ask)).word) || 'decompose',
     plan: inWords(reply?.plan),
-    dispatches,
+    dispatches: isOtherMatter ? [] : await withClearBasis(dispatches.filter(isRecord), ask),
     isOtherMatter,
     answer,
   }
+}
+
+/** In doubt a team begins anew, which leaves what it has made as it is. */
+async function withClearBasis(
+  dispatches: readonly JsonObject[],
+  ask: (question: string) => Promise<string>,
+): Promise<JsonObject[]> {
+  const known = new Map<string, Basis>()
+  const clear: JsonObject[] = []
+  for (const item of dispatches) {
+    const said = inWords(givenFor(item, BASIS))
+    if (!known.has(said)) known.set(said, (await clearChoice(item, BASIS, ask)).word ?? 'new')
+    clear.push({ ...item, basis: known.get(said) })
+  }
+  return clear
 }
 
 async function analysisRequest(
@@ -159,12 +201,6 @@ const teamNamed = (teams: readonly TeamRecord[], named: string): TeamRecord | un
   (named ? teams.find(({ name }) => name.includes(named)) : undefined) ??
   (named ? teams.find(({ pm }) => pm.name.includes(named)) : undefined)
 
-/** In doubt a team begins anew, which leaves what it has made as it is. */
-function basisIn(item: JsonObject): Basis {
-  const basis = inWords(item.basis).toLowerCase()
-  return basis === 'last' || basis === 'running' ? basis : 'new'
-}
-
 /** Models write names in the place of ids. Only the roster's teams can be reached, each once and with all its parts. */
 export function normalizeManagerDispatches(
   teams: readonly TeamRecord[],
@@ -181,7 +217,10 @@ export function normalizeManagerDispatches(
     const team = teamNamed(candidates, named)
     if (team) {
       const { tasks, basis } = parts.get(team) ?? { tasks: new Set(), basis: 'new' }
-      parts.set(team, { tasks: tasks.add(task), basis: basis === 'new' ? basisIn(item) : basis })
+      parts.set(team, {
+        tasks: tasks.add(task),
+        basis: basis === 'new' ? (choiceIn(item.basis, BASIS.words) ?? 'new') : basis,
+      })
     } else {
       const gone = pmTeams.find(({ teamId }) => teamId === named) ?? teams.find(({ id }) => id === named)
       undone.push({ teamName: gone ? ('name' in gone ? gone.name : gone.teamName) : named || '（未指明）', task })

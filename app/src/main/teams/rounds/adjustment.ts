@@ -1,10 +1,10 @@
 /** What the user says to a round while it runs. Nothing of it is lost for coming at the wrong moment. */
 import type { Attachment } from '../../../shared/tasks'
 import { isActive, type RoundStatus } from '../../../shared/teams'
-import { inWords, type JsonObject, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
 import { projectRootDir } from '../../tasks/files/output-folders'
+import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
@@ -12,9 +12,10 @@ import { relayAnswerToManager, relayUserAdjustmentToManager } from '../managers/
 import { confirmationIn, declines, mayAsk, type Order } from '../orders'
 import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
-import { type Goal, isFromAnother, projectOf, type TeamAssignment, type TeamRound, titleOf } from '../round'
+import { type Goal, isFromAnother, memberName, projectOf, type TeamRound, titleOf } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import { type Adjustment, readAdjustment } from './adjustment-reply'
 import { saveRound } from './checkpoint'
 import { decide } from './decisions'
 import { resolveMember } from './plan-reply'
@@ -136,13 +137,14 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
   pmSays(context, round, 'ack', receipt, { zeroToken: true })
   try {
     const reply = await judge(context, round, text)
-    if (actionOf(reply) === 'question') round.userText = round.userText.replace(addedToGoal(text), '')
+    const isQuestion = reply.action === 'question' && mayAsk(text)
+    if (isQuestion) round.userText = round.userText.replace(addedToGoal(text), '')
     correct(context, round, text, reply)
   } catch (error) {
     if (round.stopped) return
     context.log(`过程调整评估失败: ${errorText(error)}`)
-    const notice = `过程调整评估失败：${errorText(error)}。这条要求会在汇总时处理；要停止本轮请发送「停止」`
-    systemSays(context, round, notice, {}, 'error')
+    systemSays(context, round, `过程调整评估失败：${errorText(error)}。要停止本轮请发送「停止」`, {}, 'error')
+    correct(context, round, text, undefined)
   }
 }
 
@@ -153,8 +155,7 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
 async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): Promise<void> {
   pmSays(context, round, 'ack', '收到。我先看这条消息是不是针对正在执行的任务。', { zeroToken: true })
   const reply = await judgeWithGoal(context, round, said.text, { isFromAnother: true })
-  const isMeant = reply && inWords(reply.isForTask ?? actionOf(reply) === 'adjust').toLowerCase() === 'true'
-  if (!isMeant || !isActive(round)) {
+  if (!reply?.isForTask || !isActive(round)) {
     const when = isActive(round) ? '请等它完成后再发送一次' : '它现在已经结束，请再发送一次'
     const refusal = `「${truncate(said.text, 60)}」没有并入正在执行的任务「${titleOf(round)}」。${when}。`
     pmSays(context, round, 'inspect', refusal, { zeroToken: true })
@@ -169,12 +170,12 @@ async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): 
 /** A mere question changes no plan. What wants more, or can't be judged, is for the plan. */
 async function hearQuestion(context: TeamContext, round: TeamRound, said: Goal): Promise<void> {
   pmSays(context, round, 'ack', '收到，我先看一下。', { zeroToken: true })
-  const reply = (await judgeWithGoal(context, round, said.text)) ?? {}
+  const reply = await judgeWithGoal(context, round, said.text)
   if (round.stopped) return
-  const answer = inWords(reply.summary)
-  if (actionOf(reply) === 'question' && answer) {
-    pmSays(context, round, 'inspect', `答：${answer}`, { generated: 'model', adjust: true })
-    relayAnswerToManager(context, round, `「${truncate(said.text, 60)}」答：${answer}`)
+  if (reply?.action === 'question' && reply.summary) {
+    const answer = `答：${reply.summary}`
+    pmSays(context, round, 'inspect', answer, { generated: 'model', adjust: true })
+    relayAnswerToManager(context, round, `「${truncate(said.text, 60)}」${answer}`)
     return
   }
   relayUserAdjustmentToManager(context, round, said.text, false)
@@ -188,7 +189,7 @@ const judgeWithGoal = (
   round: TeamRound,
   message: string,
   { isFromAnother: isOthers = false } = {},
-): Promise<JsonObject | undefined> => {
+): Promise<Adjustment | undefined> => {
   const { userText: goal, _openQuestions: openQuestions, _plan } = round
   const plan = isAsking(round) ? _plan?.report : undefined
   return judge(context, round, message, { goal, openQuestions, plan, isFromAnother: isOthers }).catch(error => {
@@ -202,34 +203,47 @@ async function judge(
   round: TeamRound,
   message: string,
   about?: Parameters<typeof adjustmentRequest>[2],
-): Promise<JsonObject> {
+): Promise<Adjustment> {
+  const purpose = '过程调整评估'
   const body = adjustmentRequest(message, whereItIs(context, round), about)
-  const { text } = await pmTask(context, round, { purpose: '过程调整评估', body })
-  const { object, cut } = readObject(text, 'last')
-  if (cut) throw new Error(UNFINISHED_REPLY)
-  return object ?? {}
+  const { text } = await pmTask(context, round, { purpose, body })
+  return readAdjustment(text, askBack(context, round, purpose, text, message), about)
 }
 
-const actionOf = ({ action }: JsonObject): string => inWords(action).toLowerCase()
+function correct(context: TeamContext, round: TeamRound, text: string, reply: Adjustment | undefined): void {
+  const news = `过程调整：${adjusted(context, round, text, reply)}`
+  pmSays(context, round, 'inspect', news, { generated: 'model', adjust: true })
+}
 
-/** Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. */
-function correct(context: TeamContext, round: TeamRound, text: string, reply: JsonObject): void {
-  const summary = inWords(reply.summary) || '已收到并纳入跟进。'
-  pmSays(context, round, 'inspect', `过程调整：${summary}`, { generated: 'model', adjust: true })
-  if (actionOf(reply) !== 'adjust') return
-  const correction = inWords(reply.correction) || text
+const NOTED = '已收到并纳入跟进。'
+
+/**
+ * Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. What the
+ * manager says of it counts only where somebody has been told. In doubt they hear the user's own words.
+ */
+function adjusted(context: TeamContext, round: TeamRound, text: string, reply: Adjustment | undefined): string {
+  const { action, summary = '', correction = '', targets = [] } = reply ?? {}
+  if (action === 'question' && mayAsk(text)) return summary || NOTED
+  if (action === 'acknowledge') return NOTED
+  const isClear = action === 'adjust'
+  const told = passOn(context, round, (isClear && correction) || text, targets)
+  if (told.length === 0) return NOTED
+  return isClear ? summary || NOTED : `没能确定要怎样调整，已把你的原话转告：${told.join('、')}。`
+}
+
+/** Answers the names of those who have been told. */
+function passOn(context: TeamContext, round: TeamRound, correction: string, targets: readonly string[]): string[] {
   // The status lines give names, so the model may well answer with those.
-  const targets = textsIn(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))
-  const isNamed = targets.length > 0
-  for (const assignment of round.assignments) {
-    if (!isNamed || targets.includes(assignment.memberId)) passOn(context, assignment, correction, isNamed)
+  const named = targets.map(target => resolveMember(teamOf(context, round), target)).filter(Boolean)
+  const meant = round.assignments.filter(({ memberId }) => named.length === 0 || named.includes(memberId))
+  const unfinished = meant.filter(({ status }) => status === 'pending' || status === 'running')
+  // Everybody is meant where nobody is named, but finished work is opened again only where nobody else could do it.
+  const finished = meant.filter(({ status, contract, aborted }) => status === 'done' && !contract && !aborted)
+  const told = named.length > 0 ? [...unfinished, ...finished] : unfinished.length > 0 ? unfinished : finished
+  for (const assignment of told) {
+    if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, correction)
+    else assignment.pendingCorrection = correction
+    if (assignment.status === 'running') void stopTeamTask(context, assignment.taskId)
   }
-}
-
-function passOn(context: TeamContext, assignment: TeamAssignment, correction: string, isNamed: boolean): void {
-  const { status, note, taskId } = assignment
-  if (status === 'pending') assignment.note = lines(note || null, correction)
-  // Everybody is meant where nobody is named, but finished work is opened again only by name.
-  if (status === 'running' || (status === 'done' && isNamed)) assignment.pendingCorrection = correction
-  if (status === 'running') void stopTeamTask(context, taskId)
+  return told.map(({ memberId }) => memberName(teamOf(context, round), memberId))
 }

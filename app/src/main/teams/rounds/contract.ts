@@ -1,6 +1,7 @@
 /** One member writes a contract, the project manager reviews it, the user locks it, and all others must follow it. */
 import type { TeamPolicy } from '../../../shared/teams'
-import { inWords, readObject } from '../../../system/model-replies'
+import { choiceIn, givenFor, wordsFor, YES_OR_NO } from '../../../system/choices'
+import { type JsonObject, readObject, textsIn, withoutThoughts } from '../../../system/model-replies'
 import { nameKey } from '../../../system/paths'
 import { randomHex, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
@@ -158,13 +159,25 @@ const notWrittenText = (contract: string, member: string, files: readonly TeamFi
 async function reviewAndAsk(context: TeamContext, round: TeamRound, author: string, path: string) {
   const text = await readArtifactText(path, { anyEnding: true })
   const body = contractReviewRequest(teamOf(context, round), round.userText, { author, path, text })
-  const { object, cut } = readObject((await pmTask(context, round, { purpose: '契约复核', body })).text, 'last')
-  const review = object ?? cut ?? {}
-  const summary = (inWords(review.summary) || '契约已完成') + (cut ? '\n（项目经理没有写完复核意见）' : '')
-  round._openQuestions = openQuestionsOf(review)
+  const { text: reply } = await pmTask(context, round, { purpose: '契约复核', body })
+  const { object, cut } = readObject(reply, 'last')
+  const review = object ?? cut
+  const { isGood, words } = review ? opinionIn(review) : { isGood: false, words: withoutThoughts(reply).trim() }
+  const summary = (words || '契约已完成') + (cut ? '\n（项目经理没有写完复核意见）' : '')
+  round._openQuestions = openQuestionsOf(review ?? {})
   const report =
-    `📄 锁定契约已完成，请审核（通过后其余业务Agent 严格按此执行）：\n${truncate(summary, 1500)}` +
+    `📄 锁定契约${isGood || !words ? '已完成' : '已写好，以下是项目经理的复核意见'}，请审核（通过后其余业务Agent 严格按此执行）：\n${truncate(summary, 1500)}` +
     `${openQuestionsSection(round._openQuestions)}\n\n📎 契约文件：${path}`
   pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, contract: true })
   return awaitPlanConfirm(context, round, 'contract', summary + openQuestionsSection(round._openQuestions))
+}
+
+/** With its objections: the user must know them before the contract binds everybody. */
+function opinionIn(review: JsonObject): { isGood: boolean; words: string } {
+  const ok = choiceIn(givenFor(review, { field: 'ok', words: YES_OR_NO }), YES_OR_NO)
+  const summary = wordsFor(review, 'summary')
+  const problem =
+    textsIn(review.problem).join('\n') || (ok === 'no' && !summary ? '项目经理认为契约还没有达到要求。' : '')
+  const objection = ok !== 'yes' && !summary.includes(problem) ? `${ok === 'no' ? '⚠️ ' : ''}${problem}` : ''
+  return { isGood: ok !== 'no' && !objection, words: [summary, objection].filter(Boolean).join('\n') }
 }

@@ -4,9 +4,11 @@
  */
 import { basename, dirname } from 'node:path'
 import type { TeamHistoryEntry } from '../../../shared/teams'
-import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { type Choice, clearChoice, wordsFor } from '../../../system/choices'
+import { readObject, UNFINISHED_REPLY, withoutThoughts } from '../../../system/model-replies'
 import { isBelow, samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
+import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { declines, resumes } from '../orders'
@@ -108,14 +110,16 @@ async function pmClassify(context: TeamContext, round: TeamRound, previous: Team
     const body = followUpRequest(round.userText, previous, await readResult(previous.finalFile))
     const { text } = await pmTask(context, round, { purpose: '需求分类', body })
     const { object, cut } = readObject(text, 'last')
-    const { type, answer, memoryRule, instruction } = object ?? cut ?? {}
-    const kind = KINDS.find(each => each === inWords(type).toLowerCase())
+    const reply = object ?? cut
+    const ask = askBack(context, round, '需求分类', text)
+    const { word } = await clearChoice(reply, TYPE, ask, { isDoubtful: !reply })
+    const said = (field: string) => (reply ? wordsFor(reply, field) : '')
     return {
-      type: kind ?? 'modify',
-      answer: inWords(answer) || (cut ? UNFINISHED_REPLY : ''),
-      memoryRule: inWords(memoryRule),
-      instruction: inWords(instruction),
-      isUnclear: !kind,
+      type: word ?? 'modify',
+      answer: said('answer') || (cut ? UNFINISHED_REPLY : reply ? '' : withoutThoughts(text)),
+      memoryRule: said('memoryRule'),
+      instruction: said('instruction'),
+      isUnclear: !word,
     }
   } catch (error) {
     if (!round.stopped) context.log(`需求分类失败: ${errorText(error)}`)
@@ -123,7 +127,15 @@ async function pmClassify(context: TeamContext, round: TeamRound, previous: Team
   }
 }
 
-const KINDS = ['question', 'modify', 'memory', 'new'] as const
+const TYPE: Choice<FollowUpClass['type']> = {
+  field: 'type|类型|类别',
+  words: {
+    question: '提问|询问|疑问|问题|询问过程|询问结果',
+    modify: '修改|修订|调整|纠正|更正|改动|modification|modified|change|edit|revision|revise|update|adjust',
+    memory: '记忆|记忆规则|规则|改变记忆|rule',
+    new: '新任务|新的任务|全新任务|全新|新建|新需求|新项目|新文件|另一件事|new task|new request|new project',
+  },
+}
 
 async function confirmMemory(context: TeamContext, round: TeamRound, rule: string): Promise<void> {
   const proposal = `建议把这条记入本群项目经理的永久记忆（只记方法，不记文件路径）：\n${rule}`

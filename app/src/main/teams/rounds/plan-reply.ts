@@ -2,12 +2,13 @@
 
 import { fieldsOf, isRecord } from '../../../shared/json'
 import type { TeamRecord } from '../../../shared/teams'
+import { type Choice, choiceIn, clearChoice, givenFor } from '../../../system/choices'
 import { inWords, itemAtPlace, type JsonObject, textsIn } from '../../../system/model-replies'
 import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
 import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
-import { MAKES, type Makes, memberName, type PlannedAssignment, type TeamPlan } from '../round'
+import { type Makes, memberName, type PlannedAssignment, type TeamPlan } from '../round'
 
 /** A plan with one assignment may have it without a list. */
 const entriesIn = (reply: JsonObject): JsonObject[] => [reply.assignments].flat().filter(isRecord)
@@ -46,6 +47,7 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
     plan: inWords(reply.plan) || '（未给出整体说明）',
     report:
       (inWords(reply.report) || builtReport(team, inWords(reply.plan), assignments)) +
+      takenForChapters(team, reply) +
       openQuestionsSection(openQuestions) +
       `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
     assignments,
@@ -89,7 +91,7 @@ function readPmFirst({ pmFirst }: JsonObject): TeamPlan['pmFirst'] {
   if (!isRecord(pmFirst)) return null
   const fallback = bilingual('前置成果.txt', 'First-result.txt')
   return {
-    task: inWords(pmFirst.task),
+    task: textsIn(pmFirst.task).join('\n'),
     deliverable: cleanContractFileName(fileNamesIn(pmFirst.deliverable)[0], fallback),
   }
 }
@@ -116,10 +118,40 @@ const fileNamesIn = (files: unknown): string[] =>
     }),
   )
 
-/** Models add what they mean by it. */
-const makesOf = ({ makes }: JsonObject): Makes | undefined => {
-  const said = inWords(makes).toLowerCase()
-  return MAKES.find(kind => new RegExp(`\\b${kind.replace(/s$/, '')}s?\\b`).test(said))
+const MAKES: Choice<Makes> = {
+  field: 'makes|成果类型|产出类型',
+  words: {
+    chapter: '章节|一章|文档的一部分|部分|正文|chapters|part|section',
+    remarks: '意见|审核意见|复核意见|评审意见|审阅意见|批注|remark|comment|comments',
+    whole: '整体|整份文档|整份|全文|全书|全本|完整文档|汇总|whole document|complete document',
+    apart: '单独|单独文件|单独成文|单独的文件|独立文件|独立文档|另一份文件|separate|separate file|own file',
+  },
+}
+
+const optional = <Name extends string, Value>(name: Name, value: Value | undefined) =>
+  value === undefined ? {} : ({ [name]: value } as Record<Name, Value>)
+
+const saidOfMakes = (entry: JsonObject): string => textsIn(givenFor(entry, MAKES)).join()
+
+/** Asks for the first wording that isn't clear, for all who have it: a plan may cost no more than one second question. */
+export async function withClearMakes(
+  reply: JsonObject,
+  ask: (question: string) => Promise<string>,
+): Promise<JsonObject> {
+  const entries = entriesIn(reply)
+  const unclear = entries.find(entry => saidOfMakes(entry) && !choiceIn(saidOfMakes(entry), MAKES.words))
+  if (!unclear) return reply
+  const { word: makes } = await clearChoice(unclear, MAKES, ask)
+  const isMeant = (entry: JsonObject) => makes && saidOfMakes(entry) === saidOfMakes(unclear)
+  return { ...reply, assignments: entries.map(entry => (isMeant(entry) ? { ...entry, makes } : entry)) }
+}
+
+/** Who is taken to write a chapter, as nobody could say otherwise. */
+const takenForChapters = (team: TeamRecord, reply: JsonObject): string => {
+  const names = entriesIn(reply)
+    .filter(entry => saidOfMakes(entry) && !choiceIn(saidOfMakes(entry), MAKES.words))
+    .map(entry => memberName(team, resolveMember(team, entry.memberId)))
+  return names.length > 0 ? `\n\n计划没有说清这些成员交出的是什么，先按文档的一章处理：${names.join('、')}。` : ''
 }
 
 const readAssignment = (
@@ -131,8 +163,12 @@ const readAssignment = (
   id: `a_${randomHex(8)}_${position}`,
   memberId: resolveMember(team, entry.memberId),
   task: taskOf(entry),
-  ...(makesOf(entry) && { makes: makesOf(entry)! }),
-  ...(entry.changes !== undefined && entry.changes !== null && { changes: textsIn(entry.changes) }),
+  ...optional('makes', choiceIn(givenFor(entry, MAKES), MAKES.words)),
+  // Only a list says that there are none: many models fill each field with something.
+  ...optional(
+    'changes',
+    Array.isArray(entry.changes) || textsIn(entry.changes)[0] ? textsIn(entry.changes) : undefined,
+  ),
   dependsOn,
   deliverables: fileNamesIn(entry.deliverables),
   scope: inWords(entry.scope),

@@ -4,6 +4,7 @@ import { readObject } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
 import { wantsApart } from '../../documents/revision'
 import { ableTeam } from '../able-members'
+import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { planRequest, planRetryRequest } from '../prompts/planning'
@@ -12,7 +13,7 @@ import { pmSays, setStatus } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
 import { awaitPlanConfirm } from './decisions'
-import { isPlan, readPlan, unassignedIn } from './plan-reply'
+import { isPlan, readPlan, unassignedIn, withClearMakes } from './plan-reply'
 
 /** Plans until the user agrees. Nothing when the round was stopped first. */
 export async function agreeOnPlan(
@@ -70,7 +71,10 @@ async function pmDecompose(context: TeamContext, round: TeamRound, answered: rea
   const unassigned = isPlan(first.reply) ? unassignedIn(team(), first.reply) : []
   const isUsable = isPlan(first.reply) && unassigned.length === 0
   const second = isUsable ? first : await ask('任务拆解重试', planRetryRequest(request, first.text, unassigned))
-  const { text, reply } = isPlan(second.reply) ? second : first
+  const { text, reply: written } = isPlan(second.reply) ? second : first
+  const isAskedTwice = second !== first
+  const askAgain = askBack(context, round, '任务拆解', text)
+  const reply = isPlan(written) && !isAskedTwice ? await withClearMakes(written, askAgain) : written
   const quoted = `原始输出：${truncate(text, 800)}`
   if (!isPlan(reply)) {
     throw new Error(

@@ -1,8 +1,10 @@
 /** Holds back a goal with an obvious flaw, before a whole round is spent on it. Trouble of its own lets the goal pass. */
 import type { TeamRecord } from '../../../shared/teams'
-import { inWords, readObject } from '../../../system/model-replies'
+import { type Choice, clearChoice, wordsFor } from '../../../system/choices'
+import { readObject, withoutThoughts } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { askAside } from '../calls/aside'
+import { secondQuestion } from '../calls/asking-back'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { preReviewRequest } from '../prompts/planning'
@@ -27,7 +29,7 @@ export async function reviewGoal(context: TeamContext, team: TeamRecord, goal: G
   say('🧪 正在预审你的任务（先本地硬规则 0 token 判断，再做小模型语义预检）…')
   const review: Review = { goal, taskId: null, isStopped: false }
   context.reviews.set(team.id, review)
-  const problem = await preReviewTask(context, team, review).finally(() => {
+  const { problem, isUnclear } = await preReviewTask(context, team, review).finally(() => {
     if (context.reviews.get(team.id) === review) context.reviews.delete(team.id)
   })
   if (review.isStopped) return STOPPED
@@ -36,7 +38,9 @@ export async function reviewGoal(context: TeamContext, team: TeamRecord, goal: G
   say(
     problem
       ? `⚠️ 任务预审发现问题，先跟你确认后再执行：\n${problem}\n\n请修改任务要求后重新发送；若确认无误，请回复「按原要求执行」。`
-      : '✅ 任务预审通过，已交给项目经理开始拆解执行。',
+      : isUnclear
+        ? '任务预审没有得出明确结论，已照原样交给项目经理开始拆解执行。'
+        : '✅ 任务预审通过，已交给项目经理开始拆解执行。',
   )
   return problem
 }
@@ -65,26 +69,45 @@ export function joinReview(context: TeamContext, team: TeamRecord, { goal }: Rev
   return { preReview: true, feedback }
 }
 
-/** Answers what the user should mend; nothing when the goal may pass. */
-async function preReviewTask(context: TeamContext, team: TeamRecord, review: Review): Promise<string> {
-  const { text } = review.goal
-  const broken = PRE_REVIEW_HARD_RULES.find(([holds]) => holds(text))
-  if (broken) return broken[1]
-  if (team.policy.preReview === false) return ''
+interface Found {
+  /** What the user should mend; nothing when the goal may pass. */
+  problem: string
+  /** Nobody has said that it is in order. */
+  isUnclear?: boolean
+}
+
+const OK: Choice<'yes' | 'no'> = {
+  field: 'ok|结论|结果',
+  words: {
+    yes: '是|对|合理|没有问题|没问题|无问题|没有明显问题|通过|true|pass',
+    no: '否|不|不是|不合理|有问题|存在问题|不通过|未通过|false|fail',
+  },
+}
+
+async function preReviewTask(context: TeamContext, team: TeamRecord, review: Review): Promise<Found> {
+  const { text: goal } = review.goal
+  const broken = PRE_REVIEW_HARD_RULES.find(([holds]) => holds(goal))
+  if (broken) return { problem: broken[1] }
+  if (team.policy.preReview === false) return { problem: '' }
+  const ask = (message: string) => preReviewCall(context, team, review, message)
   try {
-    const { object: verdict } = readObject(await preReviewCall(context, team, review), 'last')
-    return verdict && inWords(verdict.ok) === 'false' ? inWords(verdict.problem) : ''
+    const text = await ask(preReviewRequest(team, goal))
+    const { object: reply, cut } = readObject(text, 'last')
+    if (cut) return { problem: '', isUnclear: true }
+    const problem = reply ? wordsFor(reply, 'problem') : withoutThoughts(text).trim()
+    const askBack = (question: string) => ask(secondQuestion(goal, text, question))
+    const { word, isUnclear } = await clearChoice(reply, OK, askBack, { isDoubtful: problem !== '' })
+    return { problem: word === 'no' ? problem : '', isUnclear }
   } catch (error) {
     if (!review.isStopped) context.log(`预审异常（放行）: ${errorText(error)}`)
-    return ''
+    return { problem: '', isUnclear: true }
   }
 }
 
-function preReviewCall(context: TeamContext, team: TeamRecord, review: Review): Promise<string> {
-  const { text } = review.goal
+function preReviewCall(context: TeamContext, team: TeamRecord, review: Review, message: string): Promise<string> {
   return askAside(context, team, {
-    message: preReviewRequest(team, text),
-    userWords: text,
+    message,
+    userWords: review.goal.text,
     purpose: '任务预审',
     modelConfigId: team.policy.preReviewModelConfigId || undefined,
     onStarted(taskId) {

@@ -1,9 +1,9 @@
 /** A mere question about work that waits for the user, before its round or in the middle of it, joins none of it. */
 import { isActive, type TeamRecord } from '../../../shared/teams'
-import { inWords, readObject } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { ableTeam } from '../able-members'
 import { askAside } from '../calls/aside'
+import { secondQuestion } from '../calls/asking-back'
 import type { TeamContext } from '../context'
 import { isWholeGoal, mayAsk, resumes } from '../orders'
 import { adjustmentRequest } from '../prompts/planning'
@@ -11,6 +11,7 @@ import { pmPrompt } from '../prompts/pm-frame'
 import { type Goal, goalOf, isFromAnother } from '../round'
 import type { HeldGoal } from '../round-state'
 import { isElsewhere } from './adjustment'
+import { readAdjustment } from './adjustment-reply'
 import { progressOf } from './progress'
 
 /** Nothing for what wants more, and for what can't be judged. */
@@ -21,11 +22,11 @@ export async function answerToQuestion(context: TeamContext, team: TeamRecord, s
   if (waiting.sender && isFromAnother(waiting, said)) return ''
   const about = { goal: waiting.text, openQuestions: waiting.problem ? [waiting.problem] : [], isFromAnother: false }
   const body = adjustmentRequest(said.text, progressOf(context, team, undefined), about)
-  const message = pmPrompt(ableTeam(context, team), body)
+  const ask = (message: string) => askAside(context, team, { message, userWords: said.text, purpose: '过程调整评估' })
   try {
-    const reply = await askAside(context, team, { message, userWords: said.text, purpose: '过程调整评估' })
-    const { object, cut } = readObject(reply, 'last')
-    return !cut && inWords(object?.action).toLowerCase() === 'question' ? inWords(object?.summary) : ''
+    const reply = await ask(pmPrompt(ableTeam(context, team), body))
+    const { action, summary } = await readAdjustment(reply, question => ask(secondQuestion(said.text, reply, question)))
+    return action === 'question' ? summary : ''
   } catch (error) {
     context.log(`过程调整评估失败: ${errorText(error)}`)
     return ''

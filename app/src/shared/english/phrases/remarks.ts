@@ -176,6 +176,10 @@ const limits: Forms = [
 const checks: Forms = [
   ['（项目经理没有写完复核意见）', '(The project manager did not finish the review)'],
   [
+    '（项目经理没有说清是否达标，按部分完成处理）',
+    '(The project manager did not say clearly whether the goal is met, so this counts as partly done)',
+  ],
+  [
     '⚠️ 结果核验：以下文件路径在本机并不存在，说明任务可能并未真正执行（常见原因：外部软件服务未启动、接口调用失败，或模型编造了结果）：',
     "⚠️ These files don't exist, so the task may not really have been done (most often a service wasn't running, a call failed, or the model made the result up):",
   ],

@@ -80,8 +80,8 @@ export const roundEndings: MessageForms = {
     ['执行失败：{why}', 'Failed: {1}'],
     ['本轮编排失败：{why}', 'The round failed: {1}'],
     [
-      '过程调整评估失败：{why}。这条要求会在汇总时处理；要停止本轮请发送「停止」',
-      'Your change could not be assessed: {1}. It will be seen to in the merge. To end the round, send "stop".',
+      '过程调整评估失败：{why}。要停止本轮请发送「停止」',
+      'Your change could not be assessed: {1}. To end the round, send "stop".',
     ],
     ['过程调整处理异常：{why}', 'Your change could not be handled: {1}'],
     [

@@ -30,6 +30,10 @@ export const roundMessages: MessageForms = {
       '✅ 任务预审通过，已交给项目经理开始拆解执行。',
       '✅ The task has passed the pre-review. The project manager takes over.',
     ],
+    [
+      '任务预审没有得出明确结论，已照原样交给项目经理开始拆解执行。',
+      'The pre-review came to no clear result. The project manager takes the task over as it is.',
+    ],
   ],
   ack: [
     [
@@ -82,6 +86,10 @@ export const roundMessages: MessageForms = {
       '{n}. 「{name}」不是本群现在能工作的成员，这项任务没有人做：{text}。由谁来做，还是不做？',
       '{1}. "{2}" is no member of this team who can work now, so nobody does this: {3}. Who should, or is it dropped?',
     ],
+    [
+      '计划没有说清这些成员交出的是什么，先按文档的一章处理：{names}。',
+      'The plan does not say clearly what these members make, so each counts as a chapter of the document: {1}.',
+    ],
     ['【执行依赖关系】', 'Dependencies'],
     ['{n}. {name} —— 🔗 串联（依赖：{names} 的成果）', '{1}. {2} — 🔗 in sequence (builds on {3})'],
     ['{n}. {name} —— 🔗 串联（其成果被后续成员依赖）', '{1}. {2} — 🔗 in sequence (others build on it)'],
@@ -102,7 +110,12 @@ export const roundMessages: MessageForms = {
       '📄 锁定契约已完成，请审核（通过后其余业务Agent 严格按此执行）：',
       '📄 The contract is ready for your review. Once you approve it, the other members follow it strictly:',
     ],
+    [
+      '📄 锁定契约已写好，以下是项目经理的复核意见，请审核（通过后其余业务Agent 严格按此执行）：',
+      '📄 The contract is written. Please review it with what the project manager says of it. Once you approve it, the other members follow it strictly:',
+    ],
     ['契约已完成', 'The contract is written.'],
+    ['⚠️ 项目经理认为契约还没有达到要求。', '⚠️ The project manager finds that the contract does not meet the goal yet.'],
     ['📎 契约文件：{name}', '📎 Contract file: {1}'],
   ],
   assign: [
@@ -251,6 +264,10 @@ export const roundMessages: MessageForms = {
       '"{1}" does not join the interrupted task "{2}". Reply "continue" to go on with that, and send this again once it is done. To give it up, begin with "New task:".',
     ],
     ['过程调整：已收到并纳入跟进。', 'Change: noted, and it will be followed up.'],
+    [
+      '过程调整：没能确定要怎样调整，已把你的原话转告：{names}。',
+      'Change: it is not clear what to adjust, so your own words have gone to {1}.',
+    ],
     ['过程调整：{rest}', 'Change: {1}'],
   ],
   revise: [
