@@ -2,7 +2,7 @@
  * What branches and loops decide by. Whether a model's answer is a yes is asked of the model instead
  * (`run/judgement.ts`).
  */
-import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
+import { type FlowCondition, isBySize, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
 import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
 import { reportedFailure } from '../../shared/tools'
 import { truncate } from '../../system/util'
@@ -48,9 +48,6 @@ function contains(whole: unknown, part: unknown): boolean {
   if (Array.isArray(whole)) return whole.some(element => plainText(element) === wanted)
   return isRecord(whole) ? Object.hasOwn(whole, wanted) : plainText(whole).trim().includes(wanted.trim())
 }
-
-/** Whether something is asked for that only numbers, dates and the like have. */
-export const isBySize = (op: FlowCondition['op']): boolean => /^[<>]/.test(op)
 
 export const isNumber = (value: unknown): boolean => isFigure(withoutMarks(value))
 

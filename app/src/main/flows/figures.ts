@@ -66,8 +66,13 @@ function momentOf(text: string): Moment | undefined {
   const [, year, , month, date, chineseMonth, chineseDate = '1', clock] = DAY.exec(text) ?? []
   const day = dayOf(Number(year), Number(month ?? chineseMonth), Number(date ?? chineseDate))
   if (day === undefined || !clock) return day === undefined ? undefined : { day }
+  const time = secondsOf(clock)
+  return time === undefined ? undefined : { day, time }
+}
+
+function secondsOf(clock: string): number | undefined {
   const [, hours, minutes = '0', seconds = '0'] = TIME.exec(clock) ?? []
-  return hours ? { day, time: (Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds) } : undefined
+  return hours ? (Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds) : undefined
 }
 
 /** Nothing for the 30th of February. */
@@ -82,8 +87,10 @@ function compactDay(text: string): Moment | undefined {
   return day === undefined ? undefined : { day }
 }
 
-/** The same for two dates. A day without a time is the whole day. */
+/** The same for two dates, or two times of a day. A day without a time is the whole day. */
 export function asDates(left: string, right: string): Pair<number> | undefined {
+  const [begin, end] = [secondsOf(left), secondsOf(right)]
+  if (begin !== undefined && end !== undefined) return [begin, end]
   const [first, second] = [momentOf(left), momentOf(right)]
   const one = first ?? (second && compactDay(left))
   const other = second ?? (first && compactDay(right))

@@ -20,6 +20,7 @@ import {
   SOURCES,
   STORE_MAX,
   type ToolNode,
+  UNCLEAR_MAX,
   VARS_PER_NODE,
 } from '../../shared/flows'
 import { fieldsOf, textOrJson } from '../../shared/json'
@@ -32,12 +33,14 @@ export const nodeAt = (index: number): string => `第 ${index + 1} 个节点`
 
 export function normaliseNode(given: Fields, index: number, findTool: FindTool): FlowNode {
   const kind = kindOf(given)
+  const unclear = cutTo(given.unclear, UNCLEAR_MAX)
   const base: NodeBase = {
     id: cutTo(given.id, 60) || `n${index + 1}`,
     label: cutTo(given.label, 60) || KIND_LABEL[kind],
     disabled: Boolean(given.disabled),
     x: coordinate(given.x, 60 + (index % 4) * 240),
     y: coordinate(given.y, 60 + Math.floor(index / 4) * 150),
+    ...(unclear && { unclear }),
     ...(kind !== 'branch' && { onError: onErrorOf(given.onError) }),
   }
   const which = `${nodeAt(index)}（${KIND_LABEL[kind]}）`

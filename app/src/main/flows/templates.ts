@@ -20,6 +20,10 @@ export const wholeVar = (text: string): string | undefined => WHOLE.exec(text)?.
 export const namesIn = (template: unknown): string[] =>
   [...textOrJson(template).matchAll(PLACEHOLDERS)].map(([, name]) => name!.trim())
 
+/** The same text with other names in its placeholders. */
+export const withNames = (text: string, rename: (name: string) => string): string =>
+  text.replace(PLACEHOLDERS, (_, name: string) => `{{${rename(name.trim())}}}`)
+
 export const headOf = (name: string): string => name.split(/[.[]/, 1)[0]!
 
 /** A placeholder that stands alone gives its value with its type; everything else gives a text. */

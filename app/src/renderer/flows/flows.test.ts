@@ -96,6 +96,36 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   await holds('bench')
 })
 
+test('a step that a model has left unclear says so, and stops the run until it is checked', async () => {
+  const { page, services, press, holds, openTab } = await start({ lang: 'en', live: true })
+  const cond = { left: '{{sum}}', op: 'hm', right: 7 }
+  const drawing = {
+    nodes: [
+      { label: MARKUP, kind: 'branch', cond },
+      { kind: 'vars', set: [{ name: 'a', value: '1' }] },
+    ],
+  }
+  addScript(services, 'lister', 'return 1')
+  await connectModel(services, [JSON.stringify(drawing), 'hm'])
+  await openTab()
+  await page.fill('.flow-planner textarea', 'review')
+  await press('plan')
+  await page.locator('.flow-run li', { hasText: 'hm' }).waitFor()
+  await press('try')
+  await page.fill('.flow-input textarea', '9')
+  await press('run')
+  await page.locator('.flow-summary.bad', { hasText: 'Checked' }).waitFor()
+  await page.click('.flow-card[data-id=n1]')
+  await holds('unclear')
+  await page.selectOption('[name="cond.op"]', '>')
+  await page.fill('[name="cond.right"]', '7')
+  await press('settled')
+  expect(await page.locator('.flow-card .warn, .flow-side .notice').count()).toBe(0)
+  await press('go')
+  await press('run')
+  await page.locator('.flow-summary.good').waitFor()
+})
+
 test('a run over a long list says how much it will ask, can be stopped, and shows what it has', async () => {
   const { page, services, press, holds, openTab } = await start({ lang: 'en', live: true })
   let questions = 0

@@ -6,6 +6,7 @@ export const MAX_NODES = 30
 export const STORE_MAX = 8
 export const VARS_PER_NODE = 12
 export const PROMPT_MAX = 4000
+export const UNCLEAR_MAX = 300
 /** Hundreds of names may be pasted into a loop. */
 export const LIST_MAX = 20_000
 export const MAX_LOOP = 200
@@ -64,6 +65,9 @@ export const operatorOf = (given: unknown): Operator => oneOf(OPS, given) ?? 'tr
 export const onErrorOf = (given: unknown): OnError => (given === 'continue' ? 'continue' : 'stop')
 export const needsRight = (op: Operator): boolean => !['isEmpty', 'notEmpty', 'truthy', 'falsy'].includes(op)
 
+/** Whether something is asked for that only numbers, dates and the like have. */
+export const isBySize = (op: Operator): boolean => /^[<>]/.test(op)
+
 /** Both sides are templates. */
 export interface FlowCondition {
   left: string
@@ -96,6 +100,8 @@ export interface NodeBase {
   disabled: boolean
   x: number
   y: number
+  /** What a model that has drawn it has left open. No run goes past it before the user has seen to it. */
+  unclear?: string
   /** A branch has none. */
   onError?: OnError
 }

@@ -14,12 +14,12 @@ import {
 } from '../../../shared/flows'
 import { linksByOrder, nodeOf, type Round } from '../../../shared/flows/links'
 import type { BuiltPlan } from '../../../shared/flows/runs'
-import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
+import { textOrJson } from '../../../shared/json'
 import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn } from '../../../system/model-replies'
-import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
+import { namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
-import { labelIn, namesMeant, varName } from './reply-fields'
+import { labelIn, namesGiven, nodesIn } from './reply-fields'
 import { convertNode, type Reading } from './reply-nodes'
 
 /** Less than a user may write. */
@@ -42,15 +42,6 @@ export function readGraph(reply: string): ObjectReply {
   if (!Array.isArray(piece?.value)) return readObject(reply, 'first')
   const graph = { nodes: piece.value }
   return piece.isCut ? { object: null, cut: graph } : { object: graph, cut: null }
-}
-
-/** Keyed by their names, or a single one without a list, they count too. */
-export function nodesIn({ nodes, steps }: Fields): Fields[] {
-  const given = nodes ?? steps
-  if (!isRecord(given)) return entriesOf(given)
-  const isNode = !Object.values(given).every(isRecord)
-  const named = Object.entries(given).map(([key, node]) => ({ key, ...fieldsOf(node) }))
-  return isNode ? [given] : named
 }
 
 export function build(reply: Fields, { findTool, text, shown }: BuildOptions): BuiltPlan {
@@ -81,10 +72,8 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
 }
 
 function readNodes(given: readonly Fields[], findTool: Reading['findTool'], shown: FlowGraph | undefined) {
-  const knownNames = new Set(shown && [...shown.nodes.flatMap(namesMadeBy), ...inputNames(shown)])
   const knownIds = new Set(shown?.nodes.map(({ id }) => id))
-  const nameOf: typeof varName = (name, fallback) =>
-    knownNames.has(textOrJson(name)) ? textOrJson(name) : varName(name, fallback)
+  const { nameOf, made } = namesGiven(given, shown)
   const keyOf = (key: unknown) => (knownIds.has(textOrJson(key)) ? textOrJson(key) : cutTo(key, 40))
   const keys = given.map((node, index) => keyOf(node.key || node.id) || `n${index + 1}`)
   const ids = new Map(shown && keys.map(key => [key, key]))
@@ -96,7 +85,7 @@ function readNodes(given: readonly Fields[], findTool: Reading['findTool'], show
     findTool,
     nameOf,
     idOf: key => ids.get(keyOf(key)) ?? '',
-    produced: new Set(['last', ...given.flatMap(namesMeant).map(name => nameOf(name))]),
+    produced: made,
   }
   const taken = new Set<string>()
   const nodes = given.map((node, index) => {
@@ -178,9 +167,10 @@ const nameClashes = (nodes: FlowNode[]): string[] =>
   })
 
 const openExits = ({ nodes, edges, entryId }: FlowGraph): string[] =>
-  nodes.flatMap(({ id, kind, label }, index) => {
+  nodes.flatMap(({ id, kind, label, unclear }, index) => {
     const exits = edges.filter(({ from }) => from === id).map(({ fromPort }) => fromPort)
     return [
+      unclear && `没有说清：${unclear}。请在画布上改好，再点「已核对」；在那之前，执行到这一步就会停下`,
       kind === 'loop' &&
         !exits.includes('body') &&
         '是循环，但没有「循环体」出口：请把要重复执行的节点连到它的「循环体」上',

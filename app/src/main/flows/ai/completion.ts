@@ -7,9 +7,9 @@ import { textOrJson } from '../../../shared/json'
 import { inWords, itemAtPlace, textsIn } from '../../../system/model-replies'
 import { entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
-import { NO_STEPS, nodesIn } from './build'
+import { NO_STEPS } from './build'
 import { nodeForAi } from './prompts'
-import { kindMeant, labelIn } from './reply-fields'
+import { keyIn, kindMeant, labelIn, writtenSteps } from './reply-fields'
 
 type Link = Omit<FlowEdge, 'id'>
 
@@ -21,8 +21,7 @@ interface Step {
 }
 
 export function completed(reply: Fields, shown: FlowGraph): Fields {
-  const written = nodesIn(reply)
-  const given = written.length === 0 && keyIn(reply) ? [reply] : written
+  const given = writtenSteps(reply, shown)
   if (given.length === 0 && !reply.remove) throw new Error(NO_STEPS)
   const olds = correctedNodes(given, shown.nodes)
   const taken = new Set(shown.nodes.map(({ id }) => id))
@@ -61,8 +60,6 @@ export function completed(reply: Fields, shown: FlowGraph): Fields {
   }
 }
 
-const keyIn = ({ key, id }: Fields): string => inWords(key || id)
-
 /** By key and name, else by the name alone, since models number anew; then by the key, and last by the place. */
 function correctedNodes(given: readonly Fields[], nodes: readonly FlowNode[]): (FlowNode | undefined)[] {
   const found: (FlowNode | undefined)[] = given.map(() => undefined)
@@ -91,7 +88,10 @@ const ALSO_WRITTEN: Record<string, string[]> = {
   list: ['over', 'items'],
   prompt: ['question', 'task'],
   label: ['name', 'title'],
+  unclear: ['cond', 'condition', 'left', 'field', 'subject'],
 }
+
+const fieldsFrom = (node: FlowNode): Fields => ({ ...nodeForAi(node), ...(node.unclear && { unclear: node.unclear }) })
 
 function restored(fields: Fields, old: FlowNode): Fields {
   const said = fields.kind || fields.type
@@ -102,7 +102,7 @@ function restored(fields: Fields, old: FlowNode): Fields {
     if (!others) return fields[name] !== undefined && fields[name] !== null
     return [name, ...others].some(each => textOrJson(fields[each] ?? '') !== '')
   }
-  const left = Object.entries(nodeForAi(old)).filter(([name]) => !isSaid(name))
+  const left = Object.entries(fieldsFrom(old)).filter(([name]) => !isSaid(name))
   return { ...fields, ...Object.fromEntries(left), key: old.id, kind: old.kind }
 }
 
@@ -113,7 +113,7 @@ function withOthers(steps: readonly Step[], nodes: readonly FlowNode[]): Step[] 
     if (all.some(({ old }) => old === node)) continue
     let place = all.findIndex(({ old }) => old !== undefined && old === nodes[index - 1]) + 1
     while (place > 0 && all[place] && !all[place]!.old) place++
-    all.splice(place, 0, { key: node.id, old: node, fields: nodeForAi(node) })
+    all.splice(place, 0, { key: node.id, old: node, fields: fieldsFrom(node) })
   }
   return all
 }

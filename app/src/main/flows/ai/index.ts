@@ -17,12 +17,14 @@ import type { FlowsService } from '..'
 import { acts } from '../acting-tools'
 import type { Ai } from '../run/state'
 import type { Fields } from '../text'
-import { build, nodesIn, readGraph } from './build'
+import { build, readGraph } from './build'
 import { changesBetween } from './changes'
 import { completed } from './completion'
 import { applyCorrection } from './corrections'
 import { type FoundTool, namedTool, similarTool } from './matching'
-import { planPrompt, repairPrompt, systemPrompt } from './prompts'
+import { type Drawing, inOwnWords } from './own-words'
+import { DOUBT_SYSTEM, doubtPrompt, planPrompt, repairPrompt, systemPrompt } from './prompts'
+import { nodesIn } from './reply-fields'
 
 const TEXT_MAX = 8000
 const CATALOG_MAX = 60
@@ -80,10 +82,12 @@ export class FlowAiService {
     if (catalog.length === 0) {
       throw new Error('还没有可用工具：请先到「🔧 工具列表」里做好工具（或点 AI 生成工具），再回来生成编排')
     }
-    const answer = await ai.ask({ modelId: request.modelId, system: systemPrompt(), user: planPrompt(catalog, text) })
-    const { object: reply, cut } = readGraph(answer.text)
+    const { modelId: chosen } = request
+    const answer = await ai.ask({ modelId: chosen, system: systemPrompt(), user: planPrompt(catalog, text) })
+    const { object: drawn, cut } = readGraph(answer.text)
     if (cut) throw new Error(UNFINISHED_REPLY)
-    if (!reply) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
+    if (!drawn) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
+    const reply = await inOwnWords(drawn, { ask: doubts(ai, { modelId: chosen, order: text, drawing: answer.text }) })
     const tools = this._usableTools()
     // "归档合同" is no other word for "删除合同", however much of it is the same.
     const harmless = tools.filter(tool => !this._acts(tool))
@@ -144,7 +148,8 @@ export class FlowAiService {
       if (typeof answer === 'string') {
         return { ...outcome(false, `第 ${round} 次修复没成功：调模型出错（${answer}）`), error: answer }
       }
-      const saved = this._saveCorrection(shown, answer.text, round)
+      const ask = doubts(ai, { modelId, order: shown.desc || shown.name, drawing: answer.text, signal })
+      const saved = await this._saveCorrection(shown, answer.text, round, ask)
       if (typeof saved === 'string') {
         history.push(saved)
         continue
@@ -164,11 +169,11 @@ export class FlowAiService {
   }
 
   /** A text says why nothing was saved. */
-  private _saveCorrection(shown: FlowView, text: string, round: number) {
+  private async _saveCorrection(shown: FlowView, text: string, round: number, ask: Drawing['ask']) {
     const { flows, tools } = this._deps
-    const { object: reply, cut } = readGraph(text)
+    const { object: drawn, cut } = readGraph(text)
     if (cut) return UNFINISHED_REPLY
-    if (!reply) return '模型返回的不是 JSON'
+    if (!drawn) return '模型返回的不是 JSON'
     const usable = this._usableTools()
     // Whatever is saved runs at once. An id that comes back as it was shown means that tool, also a disabled one.
     const findTool = (said: string): FoundTool | undefined => {
@@ -177,7 +182,7 @@ export class FlowAiService {
       return tool ? { tool, how: 'id 一致' } : undefined
     }
     try {
-      const whole = completed(reply, shown)
+      const whole = completed(await inOwnWords(drawn, { shown, ask }), shown)
       const built = build(whole, { findTool, shown })
       const { questions, warnings, matched, unmatched } = built
       if (unmatched.length > 0) return `模型给的工具名对不上工具库：${unmatched.join('、')}`
@@ -209,6 +214,12 @@ export class FlowAiService {
     return this._deps.tools.list().filter(({ usable }) => usable)
   }
 }
+
+/** What isn't clear in a drawing, its model is asked with the drawing before it. */
+const doubts =
+  (ai: Ai, { drawing, order, ...means }: { modelId?: string; order: string; drawing: string; signal?: AbortSignal }) =>
+  async (question: string): Promise<string> =>
+    (await ai.ask({ ...means, system: DOUBT_SYSTEM, user: doubtPrompt(order, drawing, question) })).text
 
 function waitingFor(steps: readonly ActingStep[]): string {
   const names = steps.map(({ label, toolName }) => `${label}（${toolName}）`)

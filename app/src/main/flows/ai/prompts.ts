@@ -23,6 +23,7 @@ export const systemPrompt = (): string =>
   ],
   "edges": [{"from": "n1", "to": "n2", "fromPort": "out"}],
   "entry": "第一个节点的 key",
+  "inputs": ["用户每次运行前要填写的内容的名称，没有就给空数组"],
   "questions": ["需要用户确认的事，没有就给空数组"]
 }
 
@@ -30,7 +31,7 @@ export const systemPrompt = (): string =>
 1. 只能调用工具清单里的工具，tool 写清单里的 fn（或中文名），绝不编造工具；用户说的工具在清单里对不上时，仍照用户的说法写，并在 questions 里写明「工具库里没有 X」。
 2. 出口（fromPort）：工具、变量、AI 节点只有 "out"；条件分支有 "yes" 和 "no"；循环有 "body"（要重复执行的节点）和 "done"（循环结束后的节点）。
 3. 循环默认处理整份集合，用户只要前几项时写 maxItems（maxIter 只限制 while 循环的轮数）；循环不能嵌套；需要两层时，在外层循环里放一个 AI 节点或工具节点来处理内层。
-4. 引用：前面节点存的变量写 {{变量名}}；上一步的原始结果写 {{last}}；需要用户填的内容（文件名、模式、路径等）写 {{用户输入名}}，它会成为这条编排的输入。
+4. 引用：前面节点存的变量写 {{变量名}}；上一步的原始结果写 {{last}}；需要用户填的内容（文件名、模式、路径等）写 {{用户输入名}}，并写进 inputs，它会成为这条编排的输入。
 5. 参数名必须和工具清单里声明的完全一致；用户没给值的必填参数留空，并写进 questions。
 6. 通知、回传、把结果返回给前端这类动作，用一个 vars 节点把内容组装成一个变量（例如 结果摘要），不要编造工具。
 7. 确定不了的参数值写空字符串，绝不编造路径或文件名。
@@ -61,6 +62,18 @@ ${evidence(flow, run, history)}
 请输出修正后的完整编排 JSON（结构同一条编排：name/desc/nodes/edges/entry/questions）。只改出错的地方，能跑通就行。
 没写进 nodes 的步骤会原样保留；确实要去掉的步骤，把它的 key 写进 "remove": ["key"]。`
 
+export const DOUBT_SYSTEM = '你画的编排图里有一处没看清。只回答被问到的这一处，不要解释，不要重画。'
+
+export const doubtPrompt = (order: string, drawing: string, question: string): string =>
+  `【用户描述的流程】
+${order}
+
+【你画的编排图】
+${drawing.slice(0, 20_000)}
+
+【没看清的地方】
+${question}`
+
 export function argumentText({ from, value, inputName, nodeId, path = '' }: FlowParamBinding): string {
   if (from === 'input') return `{{${inputName}}}`
   if (from === 'node') return `[上游${nodeId}.${path}]`
@@ -83,6 +96,8 @@ export function nodeForAi(node: FlowNode): Fields {
     kind: node.kind,
     label: node.label,
     ...Object.fromEntries(SHOWN_FIELDS[node.kind].map(name => [name, fields[name]])),
+    // Whoever copies it is asked how it compares.
+    ...(node.unclear && 'cond' in node && { cond: { ...node.cond, op: '' } }),
     ...(node.kind === 'tool' && {
       args: Object.fromEntries(node.inputs.map(input => [input.param, argumentText(input)])),
       store: Object.fromEntries(node.store.vars.map(({ name, path }) => [name, path])),

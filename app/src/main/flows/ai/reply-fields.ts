@@ -1,9 +1,34 @@
 /** What a model's reply says of one step, under whichever names and in whichever form it was written. */
 
-import { KINDS, type NodeKind } from '../../../shared/flows'
+import { type FlowGraph, KINDS, type LoopNode, type NodeKind } from '../../../shared/flows'
 import { fieldsOf, isRecord, listIn, textOrJson } from '../../../shared/json'
+import { choiceIn } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
+import { inputNames, namesMadeBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
+
+export const isSaid = (value: unknown): boolean => (value ?? '') !== ''
+
+/** Of a field that models call by several names. */
+export const firstSaid = (fields: Fields, names: readonly string[]): unknown =>
+  names.map(name => fields[name]).find(isSaid)
+
+/** Keyed by their names, or a single one without a list, they count too. */
+export function nodesIn({ nodes, steps }: Fields): Fields[] {
+  const given = nodes ?? steps
+  if (!isRecord(given)) return entriesOf(given)
+  const isNode = !Object.values(given).every(isRecord)
+  const named = Object.entries(given).map(([key, node]) => ({ key, ...fieldsOf(node) }))
+  return isNode ? [given] : named
+}
+
+export const keyIn = ({ key, id }: Fields): string => inWords(key || id)
+
+/** Of a correction that changes one step, some models write nothing else. */
+export function writtenSteps(reply: Fields, shown: FlowGraph | undefined): Fields[] {
+  const nodes = nodesIn(reply)
+  return nodes.length === 0 && shown && keyIn(reply) ? [reply] : nodes
+}
 
 /** How models call the kinds of steps. Any other word, or none, stands for a call of a tool: most steps are one. */
 const KIND_ALIAS: Record<NodeKind, string> = {
@@ -27,6 +52,13 @@ export const varName = (given: unknown, fallback = 'v'): string =>
     .replace(/\s+/g, '_')
     .replace(/[^\w\u4e00-\u9fa5]/g, '')
     .slice(0, 40) || fallback
+
+const MODES = { for: '遍历|逐个|逐项|foreach|each', times: '次数|固定次数|count', while: '条件' }
+
+/** Those who copy the example of the prompt have filled in all that it shows. */
+export const modeMeant = ({ mode, kind2, list, over, items, times, cond, condition }: Fields): LoopNode['mode'] =>
+  choiceIn(mode || kind2, MODES) ??
+  ([list, over, items].some(isSaid) ? 'for' : isSaid(times) ? 'times' : (cond ?? condition) ? 'while' : 'for')
 
 export const labelIn = ({ label, name, title }: Fields): string => cutTo(label || name || title, 60)
 
@@ -63,4 +95,16 @@ export function namesMeant(given: Fields): unknown[] {
   if (kind === 'branch') return []
   const named = kind === 'tool' ? storeOf(given) : itemsOf(given)
   return [...named.map(({ name }) => name), ...Object.keys(fieldsOf(given.vars))]
+}
+
+/**
+ * How the names of a reply are written in the flow, and those that its steps give to later ones. What the flow that it
+ * corrects has already stays as it is.
+ */
+export function namesGiven(steps: readonly Fields[], shown: FlowGraph | undefined) {
+  const known = new Set(shown && [...shown.nodes.flatMap(namesMadeBy), ...inputNames(shown)])
+  const nameOf: typeof varName = (name, fallback) =>
+    known.has(textOrJson(name)) ? textOrJson(name) : varName(name, fallback)
+  const made = new Set(['last', ...steps.flatMap(namesMeant).map(name => nameOf(name))])
+  return { nameOf, made, known: new Set([...made, ...known]) }
 }

@@ -7,28 +7,27 @@ import {
   type FlowParamBinding,
   type FlowVariable,
   LIST_MAX,
-  LOOP_MODES,
   type LoopNode,
   type ModelNode,
   type NodeBase,
   onErrorOf,
-  oneOf,
   operatorOf,
   PROMPT_MAX,
   STORE_MAX,
   type ToolNode,
+  UNCLEAR_MAX,
   VARS_PER_NODE,
   type VarsNode,
 } from '../../../shared/flows'
 import type { PlanNotices } from '../../../shared/flows/runs'
-import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
+import { fieldsOf, textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import { inWords } from '../../../system/model-replies'
 import { withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
 import { cutTo, type Fields } from '../text'
 import { type FoundTool, matchParam } from './matching'
-import { argsOf, itemsOf, kindMeant, labelIn, storeOf, varName } from './reply-fields'
+import { argsOf, itemsOf, kindMeant, labelIn, modeMeant, storeOf, varName } from './reply-fields'
 
 /** What all nodes of one reply are read with. */
 export interface Reading extends PlanNotices {
@@ -145,30 +144,24 @@ const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
 
 const LATEST = '{{last}}'
 
-/** What a branch or a loop goes by. Its left side is empty where the reply doesn't say it. */
-function conditionIn(given: Fields): FlowCondition {
-  const cond = [given.cond, given.condition].find(isRecord) ?? given
-  return {
-    left: cutTo(cond.left ?? (cond.field || cond.value || cond.subject), 200),
-    op: operatorOf(cutTo(cond.op || cond.operator, 20)),
-    right: cutTo(cond.right ?? cond.compare, 200),
-  }
+/** As `own-words.ts` has read it. */
+function conditionIn({ cond }: Fields): FlowCondition {
+  const { left, op, right } = fieldsOf(cond)
+  return { left: cutTo(left, 200) || LATEST, op: operatorOf(op), right: cutTo(right, 200) }
 }
 
-const branchNode: Convert<BranchNode> = (given, { onError: _, ...base }, step, { questions }) => {
-  const cond = conditionIn(given)
-  if (!cond.left) questions.push(`${step}（${base.label}）没说判断什么：请在画布上填「判断左边」的取值`)
-  return { ...base, kind: 'branch', cond: { ...cond, left: cond.left || LATEST } }
-}
+const branchNode: Convert<BranchNode> = (given, { onError: _, ...base }) => ({
+  ...base,
+  kind: 'branch',
+  cond: conditionIn(given),
+})
 
 const loopNode: Convert<LoopNode> = (given, base, step, reading) => {
   const { nameOf } = reading
-  const isConditional = Boolean(given.cond ?? given.condition) && !given.list
-  const implied = textOrJson(given.times) ? 'times' : isConditional ? 'while' : 'for'
   const node: LoopNode = {
     ...base,
     kind: 'loop',
-    mode: oneOf(LOOP_MODES, cutTo(given.mode || given.kind2, 20).toLowerCase()) ?? implied,
+    mode: modeMeant(given),
     itemVar: nameOf(given.itemVar, 'item'),
     indexVar: nameOf(given.indexVar, 'index'),
     maxIter: roundsOf(given.maxIter, 50),
@@ -176,8 +169,7 @@ const loopNode: Convert<LoopNode> = (given, base, step, reading) => {
   }
   if (node.mode === 'times') return { ...node, times: roundsOf(given.times, 1) }
   if (node.mode === 'for') return { ...node, ...collectionOf(given, `${step}（${base.label}）`, reading) }
-  const cond = conditionIn(given)
-  return { ...node, cond: { ...cond, left: cond.left || LATEST } }
+  return { ...node, cond: conditionIn(given) }
 }
 
 function roundsOf(given: unknown, usual: number): number {
@@ -222,6 +214,15 @@ const CONVERT = { tool: toolNode, vars: varsNode, branch: branchNode, loop: loop
 export function convertNode(given: Fields, id: string, position: number, reading: Reading): FlowNode {
   const step = `第 ${position} 步`
   const label = labelIn(given) || step
-  const base = { id, label, disabled: false, x: 0, y: 0, onError: onErrorOf(given.onError) }
+  const unclear = cutTo(given.unclear, UNCLEAR_MAX)
+  const base = {
+    id,
+    label,
+    disabled: false,
+    x: 0,
+    y: 0,
+    ...(unclear && { unclear }),
+    onError: onErrorOf(given.onError),
+  }
   return CONVERT[kindMeant(given)](given, base, step, reading)
 }

@@ -2,12 +2,20 @@
  * Branches and loops that go by a model's answer. The model is asked for a clear yes or no along with the answer, and
  * once more where it gave none. What isn't clear then is told: neither way would be the right one.
  */
-import { type BranchNode, type FlowNode, type LoopNode, type ModelNode, operatorOf, PORTS } from '../../../shared/flows'
+import {
+  type BranchNode,
+  type FlowNode,
+  isBySize,
+  type LoopNode,
+  type ModelNode,
+  operatorOf,
+  PORTS,
+} from '../../../shared/flows'
 import { nextId, nodeOf } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/tools'
 import { withoutThoughts } from '../../../system/model-replies'
-import { condText, evalCond, isBySize, isNumber } from '../conditions'
+import { condText, evalCond, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, lookupPath, namesIn, type TemplateContext, wholeVar } from '../templates'
 import { directVerdict, VERDICT_LINES, verdictIn, withoutVerdict } from '../verdicts'

@@ -70,6 +70,7 @@ async function visit(run: RunState, node: FlowNode): Promise<Port | Failure> {
     addStep(run, node, { skipped: true })
     return exitPassingOver(node)
   }
+  if (node.unclear) return fail(run, node, `${node.unclear}。请在画布上改好这一步，再点「已核对」`)
   if (node.kind === 'branch') return execBranch(run, node)
   if (node.kind === 'vars') return execVars(run, node)
   if (node.kind === 'loop') return (await execLoop(run, node, bodyId => walk(run, bodyId, node.id))) ?? 'done'

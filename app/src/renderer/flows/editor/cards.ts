@@ -80,6 +80,7 @@ export const cardOf = (node: FlowNode, draft: Draft): Markup => html`
       ${ICON[node.kind]}
       <b class="clip grow" translate="no" title="${titleOf(node)}">${titleOf(node)}</b>
       ${draft.entryId === node.id && html`<span class="tag">起点</span>`}
+      ${node.unclear && html`<span class="tag warn">待核对</span>`}
       <button type="button" class="bare" data-do="remove" title="${say('删除这个节点')}">✕</button>
     </div>
     <div class="flow-card-body">${bodyHtmlOf(node, draft)}</div>

@@ -24,6 +24,14 @@ const nodeSide = (node: FlowNode, draft: Draft) => html`
     '节点名（画布上显示的名字）',
     html`<input name="label" value="${node.label}" maxlength="60" placeholder="${say('例如：让 AI 审第 {{index}} 章')}">`,
   )}
+  ${
+    node.unclear &&
+    html`
+    <div class="notice stack">
+      <div>${node.unclear}</div>
+      <div>在这里或用连线改好以后，点：${button('settled', '已核对')}</div>
+    </div>`
+  }
   <div class="row">
     <label class="check hint grow"><input type="checkbox" name="disabled" ${node.disabled && 'checked'}>暂时禁用这一步（跑的时候跳过）</label>
     <button type="button" class="btn small" data-do="entry" ${draft.entryId === node.id && 'disabled'}>设为起点</button>

@@ -52,6 +52,9 @@ export function watchPanel(panel: HTMLElement, draft: Draft, drawAll: () => void
     entry: node => {
       draft.entryId = node!.id
     },
+    settled: node => {
+      delete node!.unclear
+    },
     'add-row': node => {
       tidy(node!, draft)
       const name = `v${rowsOf(node).length + 1}`

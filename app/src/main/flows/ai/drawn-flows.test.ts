@@ -1,0 +1,174 @@
+/** Orders of an office, drawn by models as they write, and held against what the order says of each row. */
+import { expect, test } from 'vitest'
+import { connectModel, flowServices } from '../../../../test/support/flows'
+
+interface Order {
+  says: string
+  field: string
+  op: string
+  right: unknown
+  /** Values for which the order wants something done, and others. */
+  done: unknown[]
+  left: unknown[]
+}
+
+const order = (says: string, field: string, op: string, right: unknown, done: unknown[], left: unknown[]): Order => ({
+  says,
+  field,
+  op,
+  right,
+  done,
+  left,
+})
+
+const ORDERS = [
+  order('报销超过2000的要主管审批', '金额', '>', 2000, ['2,279', '12000'], [2000, '￥1,999.50']),
+  order('付款晚于到期日的发票要催', '付款日', '>', '2026-03-31', ['2026/4/2'], ['2026年3月31日', '20260105']),
+  order('没有签字的合同退回', '签字', 'isEmpty', '', ['', null], ['张三']),
+  order('成绩不低于60分的通过', '成绩', '>=', '60', [60, '100'], ['59.5', 0]),
+  order('库存低于20的补货', '库存', '<', 20, [9], ['100', '20']),
+  order('已完成的归档', '状态', '==', '已完成', ['已完成', '**已完成**'], ['未完成']),
+  order('外地客户寄快递', '城市', '!=', '上海', ['北京'], ['上海']),
+  order('标题里有“加急”的先办', '标题', 'contains', '加急', ['【加急】用印'], ['用印']),
+  order('没写“已核对”的退回', '备注', 'notContains', '已核对', ['待办'], ['已核对']),
+  order('迟到不超过15分钟的不扣款', '迟到', '<=', '15', [15, '7'], [16]),
+  order('逾期的要罚款', '逾期', 'truthy', '', [true, '是'], ['否', 0]),
+  order('有附件的转给档案室', '附件', 'notEmpty', '', ['a.pdf'], ['']),
+  order('9点以后打卡的算迟到', '打卡', '>', '09:00', ['9:12'], ['8:55']),
+]
+
+const rowsOf = ({ field, done, left }: Order) => [...done, ...left].map(value => ({ [field]: value }))
+const wantedOf = ({ done, left }: Order) => [...done.map(() => ({ 办理: '办' })), ...left.map(() => ({ 办理: '不办' }))]
+
+const SIGNS: Record<string, string[]> = {
+  '>': ['gt', '大于', '超过', '＞', 'greater_than', '> （大于）'],
+  '>=': ['≥', 'gte', '不小于', '大于等于', '>=（不低于）', 'GTE'],
+  '<': ['lt', '小于', '低于', '"<"', 'less than'],
+  '<=': ['≤', 'lte', '不大于', '不超过', '=<'],
+  '==': ['=', '等于', 'eq', '===', 'equals'],
+  '!=': ['≠', '不等于', 'ne', '<>', 'not_equals'],
+  contains: ['包含', 'includes', 'Contains'],
+  notContains: ['不包含', 'not contains', '不含'],
+  isEmpty: ['为空', 'is_empty', 'empty'],
+  notEmpty: ['不为空', '非空', 'exists'],
+  truthy: ['成立', 'is true', 'true'],
+}
+
+type Drawing = { cond: unknown; yes: unknown; no: unknown; loop?: object }
+
+/** As a cheap model writes what a strong one writes plainly. */
+const HANDS: Record<string, (order: Order, sign: string) => Drawing> = {
+  plainly: ({ field, op, right }) => ({ cond: { left: `{{item.${field}}}`, op, right }, yes: 'yes', no: 'no' }),
+  'in signs and Chinese exits': ({ field, right }, sign) => ({
+    cond: { left: `{{item.${field}}}`, op: sign, right },
+    yes: '是',
+    no: '否',
+  }),
+  'with booleans, without braces': ({ field, right }, sign) => ({
+    cond: { left: `item.${field}`, operator: sign, right },
+    yes: true,
+    no: false,
+  }),
+  'with translated keys and its meaning beside it': ({ field, right }, sign) => ({
+    cond: { 变量: `{{item.${field}}}`, 运算符: sign, 比较值: right },
+    yes: 'Yes（成立）',
+    no: 'No（不成立）',
+  }),
+  'with a value that is compared': ({ field, right }, sign) => ({
+    cond: { field: `item.${field}`, operator: sign, value: right },
+    yes: 'True',
+    no: 'else',
+  }),
+  'with the rest of the example': ({ field, op, right }) => ({
+    cond: { left: `{{item.${field}}}`, op, right },
+    yes: 'yes|是',
+    no: undefined,
+    loop: { mode: 'for|times|while', times: 3, maxItems: 0, cond: { left: '{{变量名}}', op: 'truthy', right: '' } },
+  }),
+}
+
+function drawn({ says }: Order, { cond, yes, no, loop }: Drawing): string {
+  const nodes = [
+    { key: 'n1', kind: 'loop', label: '逐条处理', list: '{{清单}}', collect: '结果', mode: 'for', ...loop },
+    { key: 'n2', kind: 'branch', label: says, cond },
+    { key: 'n3', kind: 'vars', label: '办', set: [{ name: '办理', value: '办' }] },
+    { key: 'n4', kind: 'vars', label: '不办', set: [{ name: '办理', value: '不办' }] },
+  ]
+  const edges = [
+    { from: 'n1', to: 'n2', fromPort: 'body' },
+    { from: 'n2', to: 'n3', fromPort: yes },
+    { from: 'n2', to: 'n4', fromPort: no },
+  ]
+  return JSON.stringify({ name: '编排', nodes, edges, entry: 'n1', inputs: ['清单'], questions: [] })
+}
+
+test.each(ORDERS)('$says', async order => {
+  const services = flowServices()
+  const { flows, flowAi } = services
+  const drawings = Object.entries(HANDS).flatMap(([hand, draw]) =>
+    (SIGNS[order.op] ?? []).map(sign => ({ hand: `${hand}: ${sign}`, text: drawn(order, draw(order, sign)) })),
+  )
+  let drawing = ''
+  const server = await connectModel(services, () => drawing)
+  const went: Record<string, unknown> = {}
+  for (const { hand, text } of drawings) {
+    drawing = text
+    const plan = await flowAi.plan({ text: order.says })
+    const run = await flows.test(flows.save(plan).id, { 清单: rowsOf(order) })
+    went[hand] = run.error || run.vars!.结果
+  }
+  expect(went).toEqual(Object.fromEntries(drawings.map(({ hand }) => [hand, wantedOf(order)])))
+  expect(server.requests.length).toBe(drawings.length)
+})
+
+const EXPENSES = ORDERS[0]!
+const BY_AMOUNT = { left: '{{item.金额}}', op: '>', right: '2000' }
+
+/** One thing written so that nobody can read it, and what the model says when it is asked for that. */
+const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string | ((question: string) => string)][] = [
+  ['a comparison', { cond: { ...BY_AMOUNT, op: '高出一截' } }, '>'],
+  ['a missing comparison', { cond: { ...BY_AMOUNT, op: '' } }, JSON.stringify({ ...BY_AMOUNT, op: '大于' })],
+  ['prose', { cond: '这笔钱是不是太多' }, `应该是：${JSON.stringify(BY_AMOUNT)}`],
+  ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, JSON.stringify(BY_AMOUNT)],
+  ['a value that no step gives', { cond: { ...BY_AMOUNT, left: '{{合计}}' } }, JSON.stringify(BY_AMOUNT)],
+  ['exits', { yes: '金额高', no: '金额低' }, question => (question.includes('金额高') ? '让我想想……\n是' : '**no**')],
+  ['missing exits', { yes: '', no: undefined }, question => (question.includes('「n3」') ? 'yes' : 'no')],
+]
+
+test.each(DOUBTS)(
+  '%s: that is asked for once more, and unanswered it stops the flow',
+  async (_what, drawing, second) => {
+    const { flows, flowAi, ...services } = flowServices()
+    const text = drawn(EXPENSES, { cond: BY_AMOUNT, yes: 'yes', no: 'no', ...drawing })
+    let isAnswered = true
+    await connectModel(services, ({ body: { messages } }) => {
+      if (!messages[0]!.content.includes('没看清')) return text
+      const [, question] = messages[1]!.content.split('【没看清的地方】')
+      return !isAnswered ? '这要看情况' : typeof second === 'string' ? second : second(question)
+    })
+    const inputs = { 清单: rowsOf(EXPENSES) }
+    const clear = await flowAi.plan({ text: EXPENSES.says })
+    expect(clear.questions).toEqual([])
+    expect((await flows.test(flows.save(clear).id, inputs)).vars!.结果).toEqual(wantedOf(EXPENSES))
+    isAnswered = false
+    const open = await flowAi.plan({ text: EXPENSES.says })
+    expect(open.questions).toEqual([expect.stringMatching(/^第 2 步（报销超过2000的要主管审批）没有说清：/)])
+    expect(await flows.test(flows.save(open).id, inputs)).toMatchObject({ ok: false, vars: { 结果: [] } })
+  },
+)
+
+test('a repair is read alike, and what it leaves unclear stops the flow until somebody has seen to it', async () => {
+  const { flows, flowAi, ...services } = flowServices()
+  const inputs = { 清单: rowsOf(EXPENSES) }
+  const flow = { cond: BY_AMOUNT, yes: 'yes', no: 'no' }
+  let text = drawn(EXPENSES, { ...flow, cond: { ...BY_AMOUNT, op: '高出一截' } })
+  await connectModel(services, ({ body }) => (body.messages[0]!.content.includes('没看清') ? '不好说' : text))
+  const { id } = flows.save(await flowAi.plan({ text: EXPENSES.says }))
+  text = JSON.stringify({ nodes: [{ key: 'n3', set: [{ name: '办理', value: '办' }] }] })
+  const failed = await flowAi.repair({ id, inputs })
+  expect([failed.ok, failed.flow!.nodes[1]!.unclear]).toEqual([false, expect.stringContaining('高出一截')])
+  text = JSON.stringify({ nodes: [{ key: 'n2', cond: { ...BY_AMOUNT, op: '大于' } }] })
+  const repaired = await flowAi.repair({ id, inputs })
+  expect(repaired.flow!.nodes[1]).toEqual({ ...failed.flow!.nodes[1], unclear: undefined, cond: BY_AMOUNT })
+  expect(repaired.result.vars!.结果).toEqual(wantedOf(EXPENSES))
+})
