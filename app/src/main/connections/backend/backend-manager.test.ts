@@ -81,6 +81,16 @@ test('a backend that dies is started again, until it has died too often', async 
   expect(await manager.start()).toMatchObject({ status: 'running', error: '' })
 })
 
+test('a backend that dies while it starts is started again', async () => {
+  const isFirst = `require('node:fs').readFileSync('starts', 'utf8').trim().split('\\n').length === 1`
+  const { manager, statuses, read } = await manage(`if (${isFirst}) { ${TELLS_IT_WAITS} } else ${SERVES}`)
+  const start = manager.start()
+  process.kill(Number(await read('waits')), 'SIGKILL')
+  expect(await start).toMatchObject({ status: 'running', error: '' })
+  expect((await read('starts')).trim().split('\n')).toHaveLength(2)
+  expect(statuses.map(({ status }) => status)).toEqual(['starting', 'starting', 'running'])
+})
+
 test('a backend that stalls stays in use, and one that hangs gives way to a new one on the same port', async () => {
   const { manager, statuses, read } = await manage(SERVES)
   await manager.start()
@@ -162,7 +172,7 @@ test.each<[string, string, Partial<Settings>, RegExp]>([
     { dshCommand: '/nowhere/dsh' },
     /^平台后台启动失败：找不到程序「.*（请确认已部署平台后台与 Node.js）$/,
   ],
-  ['a program that ends at once', 'process.exit(3)', {}, /^平台后台启动超时（60s）/],
+  ['a program that ends at once', 'process.exit(3)', {}, /^平台后台进程已退出（code=3）$/],
   ['a program that never answers', 'setInterval(() => {}, 1000)', {}, /^平台后台启动超时（60s）/],
   ['a port that there is not', '', { backendPort: 70_000 }, /^后台端口 70000 无效/],
   ['a command that no system takes', '', { dshCommand: 'a\0b' }, /^无法启动 平台后台（a\0b）：/],

@@ -1,6 +1,7 @@
 /**
  * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. One that it has
- * started is started again when it dies or hangs for minutes. Failures are told in the status, never thrown.
+ * started is started again when it dies, also before it is up, or hangs for minutes. Failures are told in the status,
+ * never thrown.
  *
  * `launch.ts` finds its command and starts it, `probe.ts` tells who holds its port, and `secret.ts` tells our own from a
  * stranger's. Everybody speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
@@ -51,6 +52,8 @@ export class BackendManager {
   private _startedAt: number | null = null
   private _child: ChildProcess | undefined
   private _spawnError = ''
+  /** How the child has ended that was to come up. */
+  private _earlyEnd = ''
   private _watch: NodeJS.Timeout | undefined
   private _missedLooks = 0
   /** When it was started again, within the last hour. */
@@ -172,6 +175,7 @@ export class BackendManager {
   private async _startChild(): Promise<BackendStatus> {
     if (this._stopping !== undefined) return this.statusInfo()
     this._spawnError = ''
+    this._earlyEnd = ''
     this._startedAt = Date.now()
     this._become('starting')
     let child: ChildProcess
@@ -185,7 +189,11 @@ export class BackendManager {
     if (this._stopping !== undefined) return this.statusInfo()
     // A child that has ended may have lost the port to a program that was quicker.
     const other = this._child === child ? undefined : await this._settleForOther()
-    return other ?? this._become('error', notUp(this._spawnError))
+    if (other) return other
+    if (!this._earlyEnd) return this._become('error', notUp(this._spawnError))
+    if (!this._mayRestart()) return this._become('error', this._earlyEnd)
+    this._log(`${this._earlyEnd} while starting, starting again`)
+    return this._startChild()
   }
 
   private _spawn(): ChildProcess {
@@ -194,7 +202,8 @@ export class BackendManager {
     const child = startBackend(launch, { port: this._port, home, userDataDir: this._deps.userDataDir })
     if (child.pid) this._log(`started (${launch.kind}) pid=${child.pid} port=${this._port} command=${launch.command}`)
     this._child = child
-    child.once('exit', code => {
+    child.once('exit', (code, signal) => {
+      this._log(`exited code=${code}${signal ? ` signal=${signal}` : ''}`)
       this._onExit(child, code)
       this._deps.onEnd?.()
     })
@@ -212,11 +221,11 @@ export class BackendManager {
   }
 
   private _onExit(child: ChildProcess, code: number | null): void {
-    this._log(`exited code=${code}`)
     if (this._child !== child) return
     this._child = undefined
     const reason = `平台后台进程已退出（code=${code}）`
     if (this.status === 'running') void this._startAgain(reason)
+    else if (this._starting) this._earlyEnd = reason
     else this._become('error', reason)
   }
 
