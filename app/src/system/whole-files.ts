@@ -3,8 +3,8 @@ import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { noteBegun } from './begun-files'
 import { fileTrouble } from './file-trouble'
-import { uuid } from './util'
 
 /** What stands behind a file's name until it is whole. */
 const UNFINISHED = /\.\d+\.\d{13}\.tmp$/
@@ -18,7 +18,7 @@ let lastTime = 0
 export async function writeWholeFile(path: string, content: FileContent, mode?: number): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   const file = await realpath(path).catch(() => path)
-  await replaceFileLater(file, content, { temporary: unfinishedName(file), mode })
+  await replaceFileLater(file, content, { mode })
 }
 
 function unfinishedName(file: string): string {
@@ -81,20 +81,26 @@ function modeOf(file: string): number | undefined {
 /** In pieces when it is too large to be held at once. */
 type FileContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string | Uint8Array>
 
-/** The same beside the event loop. The file is replaced only if that is still wanted at the last moment. */
+/**
+ * The same beside the event loop. The file is replaced only if that is still wanted at the last moment. Whoever gives the
+ * `temporary` name removes what a kill leaves there.
+ */
 export async function replaceFileLater(
   file: string,
   content: FileContent,
-  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp`, mode = modeOf(file) } = {},
+  { isWanted = (): boolean => true, temporary = '', mode = modeOf(file) } = {},
 ): Promise<void> {
   if (!isWanted()) return
+  const unfinished = temporary || unfinishedName(file)
+  const isOver = temporary ? async () => {} : await noteBegun(unfinished)
   try {
-    await writeFile(temporary, content, { flush: true, mode })
-    await takePlaceOf(file, temporary, isWanted)
+    await writeFile(unfinished, content, { flush: true, mode })
+    await takePlaceOf(file, unfinished, isWanted)
   } catch (error) {
     throw forTheUser(error as NodeJS.ErrnoException, file)
   } finally {
-    await rm(temporary, { force: true }).catch(() => {})
+    await rm(unfinished, { force: true }).catch(() => {})
+    await isOver()
   }
 }
 

@@ -3,6 +3,7 @@
  * Each logs its own failure, and the start goes on.
  */
 
+import { removeBegunFiles } from '../../system/begun-files'
 import type { Log } from '../../system/common'
 import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
@@ -23,6 +24,7 @@ export function runStartupWork(services: Services, log: Log): void {
   const { userDataDir, packageService, skills, store, tavrin, videoModels } = services
   void lookForUserFolders()
   void endOrphans(userDataDir)
+  void removeBegunFiles(userDataDir)
   void store.removeUnfinishedWrites()
   void videoModels.removeUnfinishedDownloads()
   openTripleStore(tavrin, log)

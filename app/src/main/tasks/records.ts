@@ -15,6 +15,8 @@ export interface KeptFile extends FileToKeep {
   size: number
   /** How the file was when it was copied. */
   state: string
+  /** Copies of what others have saved there meanwhile. */
+  theirs?: string[]
   /** How its unfinished version is, which somebody's open program keeps in its place. */
   stuck?: string | undefined
 }

@@ -52,7 +52,7 @@ export type RoundRequest = Pick<Round, 'task' | 'number' | 'params' | 'options' 
 export async function runRound(runner: Runner, request: RoundRequest): Promise<void> {
   try {
     // It may have been stopped while the round before it was still ending.
-    if (!isOver(request)) await runToEnd(runner, await prepareRound(runner.context, request))
+    if (!isOver(request)) await runToEnd(runner, await prepareRound(runner, request))
   } catch (error) {
     if (!isOver(request)) Object.assign(request.task, { status: 'failed', error: errorText(error) })
   }
@@ -70,7 +70,7 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
   }
 }
 
-async function prepareRound(context: RunContext, request: RoundRequest): Promise<Round> {
+async function prepareRound({ context, saveNow }: Runner, request: RoundRequest): Promise<Round> {
   const { task, plans } = request
   await probeServices(context, task.id, plans)
   const attachments = await readAttachments(task.attachments, () => isOver(request))
@@ -78,7 +78,10 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
   const outDir = taskWorkDir(context.deps, task)
   await settleLeftFiles(context, task)
   const before = await snapshotDir(outDir)
-  const kept = new KeptFiles(outDir)
+  const kept = new KeptFiles(outDir, [], files => {
+    task.steps.at(-1)!._keptFiles = files
+    return saveNow(task)
+  })
   return { ...request, attachments, outDir, before, kept, startedAt: Date.now() }
 }
 

@@ -225,7 +225,7 @@ export class BackendManager {
     this._child = undefined
     const reason = `平台后台进程已退出（code=${code}）`
     if (this.status === 'running') void this._startAgain(reason)
-    else if (this._starting) this._earlyEnd = reason
+    else if (this._starting !== undefined) this._earlyEnd = reason
     else this._become('error', reason)
   }
 

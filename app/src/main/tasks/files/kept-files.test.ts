@@ -16,6 +16,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, writeDocx } from '../../../../test/support/word'
 import type { StepEvent } from '../../../shared/tasks'
+import { removeBegunFiles } from '../../../system/begun-files'
 import { stepEvent } from '../../model-loop/step-events'
 import { noteText } from '../step-notes'
 import { KEPT_FOLDER } from './folder-walk'
@@ -394,4 +395,19 @@ test('what a step of a killed round has finished isn’t called the user’s', a
   await next.seen(id, 'taskEnd')
   expect(next.run.getTask(id).finalText).toBe('完成')
   await run.dispose()
+})
+
+test('a copy that a kill has left before any record named it goes at the next start, and a named one stays', async () => {
+  const [data, folder] = [scratchDir(), scratchDir()]
+  await removeBegunFiles(data)
+  const paths = ['甲.txt', '乙.txt'].map(name => join(folder, name)) as [string, string]
+  for (const path of paths) writeFileSync(path, '旧')
+  const killed = vi.fn(() => new Promise<void>(() => {}))
+  void new KeptFiles(folder, [], killed).keep([{ path: paths[0], origin: 'given' }])
+  await vi.waitFor(() => expect(killed).toHaveBeenCalled())
+  await new KeptFiles(folder).keep([{ path: paths[1], origin: 'given' }])
+  expect(readdirSync(join(folder, KEPT_FOLDER)).sort()).toEqual(['乙.txt', '甲.txt'])
+  await removeBegunFiles(data)
+  expect(readdirSync(join(folder, KEPT_FOLDER))).toEqual(['乙.txt'])
+  expect(readdirSync(join(data, 'begun-files'))).toEqual([])
 })

@@ -9,6 +9,7 @@ import { constants } from 'node:fs'
 import { access, copyFile, link, mkdir, rm, rmdir, utimes } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
+import { noteBegun } from '../../../system/begun-files'
 import { versionAt, versionOf } from '../../../system/file-version'
 import { freeFilePath, takeFreeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
@@ -24,22 +25,33 @@ import { type Change, type EndedStep, type FileState, unfinishedOf } from './unf
 /** Below the task's folder, where a file that was moved is looked for. */
 const MOVED_DEPTH = 4
 
+interface Copied {
+  copy: string
+  /** To be called once a record names the copy, and before anybody writes over the file. */
+  isNamed(): Promise<void>
+}
+
 export class KeptFiles {
   /** Each has a copy of the version that is in its place. */
   private readonly _kept: Map<string, KeptFile>
   /** How the round's steps have left what they have changed. */
   private readonly _left = new Map<string, string>()
+  /** What somebody else has saved while the step was at work. */
+  private _theirs: string[]
 
-  /** With the `kept` ones of a step that the application's end has broken off. */
+  /**
+   * With the `kept` ones of a step that the application's end has broken off. `remember` puts them into the record of the
+   * step that is at work: should the application be killed, the next start finds them there.
+   */
   constructor(
     private readonly _folder: string,
     kept: readonly KeptFile[] = [],
+    private readonly _remember: (files: KeptFile[]) => Promise<void> = async () => {},
   ) {
     this._kept = new Map(kept.map(file => [pathKey(file.path), file]))
+    this._theirs = kept.flatMap(({ theirs = [] }) => theirs)
   }
 
-  /** What somebody else has saved while the step was at work. */
-  private _theirs: string[] = []
   /** Those that could not be put back yet. */
   readonly stuck: KeptFile[] = []
 
@@ -49,18 +61,32 @@ export class KeptFiles {
 
   /** Before a step that can write. Fails when a file can't be kept: then nothing may touch it. */
   async keep(files: readonly FileToKeep[]): Promise<void> {
-    for (const file of files) {
-      const key = pathKey(file.path)
-      const known = this._kept.get(key)
-      const found = (await isWritable(file.path)) ? await stateOf(file.path) : undefined
-      if (!found || known?.state === found.state) continue
-      if (known) await this._forget(known)
-      const left = known?.state ?? this._left.get(key) ?? found.state
-      // Between two steps only the user changes it.
-      const origin = left !== found.state && file.origin !== 'given' ? 'edited' : file.origin
-      const copy = await this._copyUnlessGone(file.path)
-      if (copy) this._kept.set(key, { ...file, ...found, origin, copy })
+    const copied: Copied[] = []
+    try {
+      for (const file of files) copied.push(...(await this._keepOne(file)))
+    } finally {
+      await this._name(copied)
     }
+  }
+
+  private async _keepOne(file: FileToKeep): Promise<Copied[]> {
+    const key = pathKey(file.path)
+    const known = this._kept.get(key)
+    const found = (await isWritable(file.path)) ? await stateOf(file.path) : undefined
+    if (!found || known?.state === found.state) return []
+    if (known) await this._forget(known)
+    const left = known?.state ?? this._left.get(key) ?? found.state
+    // Between two steps only the user changes it.
+    const origin = left !== found.state && file.origin !== 'given' ? 'edited' : file.origin
+    const copied = await this._copyUnlessGone(file.path)
+    if (!copied) return []
+    this._kept.set(key, { ...file, ...found, origin, copy: copied.copy })
+    return [copied]
+  }
+
+  private async _name(copied: readonly Copied[]): Promise<void> {
+    if (this._kept.size > 0) await this._remember(this.files)
+    for (const { isNamed } of copied) await isNamed()
   }
 
   /**
@@ -107,9 +133,12 @@ export class KeptFiles {
   }
 
   async keepTheirs(path: string): Promise<string> {
-    const copy = await this._copy(path)
-    this._theirs.push(copy)
-    return copy
+    const copied = await this._copy(path)
+    this._theirs.push(copied.copy)
+    const known = this._kept.get(pathKey(path))
+    if (known) known.theirs = [...(known.theirs ?? []), copied.copy]
+    await this._name([copied])
+    return copied.copy
   }
 
   /** Those copies of the last step that it has gone on from. */
@@ -137,26 +166,28 @@ export class KeptFiles {
     return files.filter(({ state, now }) => now?.state !== state)
   }
 
-  private async _copyUnlessGone(path: string): Promise<string> {
+  private async _copyUnlessGone(path: string): Promise<Copied | undefined> {
     try {
       return await this._copy(path)
     } catch (error) {
-      if (!(await statOf(path))) return ''
+      if (!(await statOf(path))) return undefined
       throw new Error(`无法保留「${basename(path)}」的原件，因此没有改动任何文件：${errorText(error)}`)
     }
   }
 
-  private async _copy(path: string): Promise<string> {
+  private async _copy(path: string): Promise<Copied> {
     const folder = join(this._folder, keptFolder())
     await mkdir(folder, { recursive: true })
     // Another task of the same folder may keep a file of this name.
     const copy = await takeFreeFilePath(join(folder, basename(path)))
+    const isNamed = await noteBegun(copy)
     try {
       await copyFile(path, copy, constants.COPYFILE_FICLONE)
       await keepTime(copy, path)
-      return copy
+      return { copy, isNamed }
     } catch (error) {
       await rm(copy, { force: true }).catch(() => {})
+      await isNamed()
       throw error
     }
   }

@@ -29,7 +29,10 @@ async function settle({ log }: RunContext, task: LiveTask, step: LiveStep): Prom
   try {
     addNotes(step, ...(await kept.putBackStuck()))
     // One that was done has been looked after. Whatever has changed since, the user has.
-    if (step.status !== 'done') addNotes(step, ...(await kept.settle(step, { wish: task.roundMsgs.at(-1) })))
+    if (step.status !== 'done') {
+      const foreign = await noteForeign(step, kept)
+      addNotes(step, ...(await kept.settle(step, { foreign, wish: task.roundMsgs.at(-1) })))
+    }
     await kept.end()
     if (task.steps.at(-1) === step) sumUp(task)
     for (const each of task.steps) delete each._keptFiles
@@ -38,4 +41,13 @@ async function settle({ log }: RunContext, task: LiveTask, step: LiveStep): Prom
     // The next start tries again.
     log(`[run] 改动前备份整理失败：${errorText(error)}`)
   }
+}
+
+/** Answers the document that somebody else has saved while the step was at work. */
+async function noteForeign(step: LiveStep, kept: KeptFiles): Promise<string> {
+  const theirs = await kept.theirsOfStep()
+  const file = kept.files.find(each => each.theirs?.some(copy => theirs.includes(copy)))
+  if (!file) return ''
+  addNotes(step, { kind: 'changed-by-others', path: file.path, before: file.copy, theirs: theirs.join('、') })
+  return file.path
 }

@@ -43,7 +43,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const duty = await prepareImageDuty(context, round, step, position)
   const tools = toolsFor(context, work, duty, isRouted)
   if (!canAct(work, tools)) step.isTextOnly = true
-  else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(runner, work)
+  else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(work)
   const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
   const texts = await compose()
 
@@ -73,12 +73,9 @@ function toolsFor(context: RunContext, work: ModelStep, { role }: ImageDuty, isR
   return isRouted && connection?.standalone ? { ...tools, files: true, filesAside: !mainFile } : tools
 }
 
-async function keepFiles({ saveNow }: Pick<Runner, 'saveNow'>, { round, step, position }: ModelStep): Promise<void> {
+async function keepFiles({ round, position }: ModelStep): Promise<void> {
   const now = position === 0 ? round.before : await snapshotDir(round.outDir)
   await round.kept.keep(await filesToKeep(round, now))
-  step._keptFiles = round.kept.files
-  // Should the application be killed, the next start finds them.
-  if (step._keptFiles.length > 0) await saveNow(round.task)
 }
 
 interface Means {
@@ -105,7 +102,7 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     workDir: outDir,
     document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
     scriptPolicy: duty.scriptPolicy,
-    beforeFiles: tools.filesAside ? () => keepFiles(runner, work) : undefined,
+    beforeFiles: tools.filesAside ? () => keepFiles(work) : undefined,
     save: () => runner.saveNow(task),
   })
 }

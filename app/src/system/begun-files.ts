@@ -1,0 +1,48 @@
+/**
+ * Files in the user's folders that aren't whole yet, or that nobody needs yet. Each is noted in the user's data until it
+ * is, so that the next start removes what a kill has left of it.
+ */
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { getEnvironmentData, setEnvironmentData } from 'node:worker_threads'
+import { namesInSync } from './lenient-files'
+import { ensureDir, uuid } from './util'
+
+/** Threads write files too, and know it from whoever has started them. */
+const FOLDER = 'oltrane: notes on begun files'
+
+/** From now on, files are noted. Never fails. */
+export async function removeBegunFiles(userDataDir: string): Promise<void> {
+  const folder = join(userDataDir, 'begun-files')
+  // Those of earlier runs alone: they are listed before the first of this one is noted.
+  const notes = namesInSync(folder).map(name => join(folder, name))
+  try {
+    setEnvironmentData(FOLDER, ensureDir(folder))
+  } catch {
+    // On a full disk there are no notes.
+  }
+  for (const note of notes) {
+    try {
+      const path = await readFile(note, 'utf8')
+      if (path) await rm(path, { force: true })
+      await rm(note, { force: true })
+    } catch {
+      // Tried again at the next start.
+    }
+  }
+}
+
+/** Before the file is written. Answers what to call as soon as it may stay. */
+export async function noteBegun(path: string): Promise<() => Promise<void>> {
+  const folder = getEnvironmentData(FOLDER)
+  const note = typeof folder === 'string' && join(folder, uuid())
+  // A full disk may still have room for the file.
+  if (!note || !(await isDone(writeFile(note, path)))) return async () => {}
+  return async () => void (await isDone(rm(note, { force: true })))
+}
+
+const isDone = (work: Promise<void>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  )
