@@ -44,7 +44,9 @@ export function choiceIn<Word extends string>(given: unknown, words: Words<Word>
       [word, ...words[word].split('|')].map(each => [spoken(each), word] as const),
     ),
   )
-  const phrases = meanings.has(said) ? [said] : said.split(BETWEEN)
+  const whole = meanings.get(said)
+  if (whole !== undefined) return whole
+  const phrases = said.split(BETWEEN)
   const meant = new Set(phrases.flatMap(phrase => meanings.get(phrase.trim()) ?? []))
   const [word] = meant
   return meant.size === 1 && !phrases.some(phrase => LIMITS.test(phrase.trim())) ? word : undefined

@@ -81,6 +81,8 @@ export interface ToolCatalogEntry {
   name: string
   desc: string
   params: { name: string; type: string; required: boolean; desc: string }[]
+  /** Its result, in the words of its description or its code. Empty where neither says it. */
+  returns: string
 }
 
 export interface ToolMatch {

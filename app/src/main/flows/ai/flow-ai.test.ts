@@ -13,6 +13,7 @@ import {
 } from '../../../../test/support/flows'
 import type { ModelRequest } from '../../../../test/support/model-server'
 import { skillText, writeFiles } from '../../../../test/support/skills'
+import { scriptOf } from '../../../../test/support/tools'
 
 async function planned(reply: unknown) {
   const services = flowServices()
@@ -306,4 +307,35 @@ test('the user hears of which tools a model has not been told', async () => {
   await connectModel(services, [JSON.stringify({ nodes: [{ label: '问', kind: 'llm', prompt: '问' }] })])
   const { warnings } = await services.flowAi.plan({ text: '问一问' })
   expect(warnings).toEqual([expect.stringMatching(/^工具太多，只告诉了大模型前 60 个，它不知道还有：[^、]+$/)])
+})
+
+test.each([
+  [{ code: 'return { ok: true, total: sum, rows }' }, '{ ok: true, total: sum, rows }'],
+  [
+    {
+      code: `if (!params.file) return { ok: false, error: '缺少文件' }
+        const result = {}
+        const rows = lines.map(([name, sum]) => ({ 姓名: name, 金额: sum }))
+        for (const row of rows) late.push({ 姓名: row.姓名 })
+        const answer = { ok: true, rows }
+        return answer`,
+    },
+    '{ 姓名: name, 金额: sum } { 姓名: row.姓名 } { ok: true, rows }',
+  ],
+  [{ code: 'return 1', desc: '读取发票，返回 amount（金额）和 date（日期）' }, '返回 amount（金额）和 date（日期）'],
+  [{ code: 'return { a }', returns: '{ total }' }, '{ total }'],
+  [{ code: 'return 1' }, ''],
+])('the planner is told what a tool gives back: %j', ({ code, ...said }, returns) => {
+  const { tools, flowAi } = flowServices()
+  tools.install({ name: '读表', desc: '说明', code: scriptOf(code), ...said })
+  expect(flowAi.catalog().find(({ name }) => name === '读表')!.returns).toBe(returns)
+})
+
+test('a field that a tool never gives is asked about', async () => {
+  const services = flowServices()
+  addScript(services, '合计', 'return { sum: 1 }')
+  const steps = ['total', 'sum', ''].map(path => ({ tool: '合计', store: { 合计: path } }))
+  await connectModel(services, [JSON.stringify({ nodes: steps })])
+  const { questions } = await services.flowAi.plan({ text: '合计' })
+  expect(questions).toEqual([expect.stringMatching(/^第 1 步（合计）的结果里没有「total」/)])
 })

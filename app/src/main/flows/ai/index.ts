@@ -25,6 +25,7 @@ import { type FoundTool, namedTool, similarTool } from './matching'
 import { type Drawing, inOwnWords } from './own-words'
 import { DOUBT_SYSTEM, doubtPrompt, planPrompt, repairPrompt, systemPrompt } from './prompts'
 import { nodesIn } from './reply-fields'
+import { returnsOf } from './tool-returns'
 
 const TEXT_MAX = 8000
 const CATALOG_MAX = 60
@@ -59,16 +60,17 @@ export class FlowAiService {
   catalog(): ToolCatalogEntry[] {
     return this._usableTools()
       .slice(0, CATALOG_MAX)
-      .map(({ fnName, name, desc, params }) => ({
-        fn: fnName,
-        name,
-        desc: truncate(desc, TOOL_DESC_MAX),
-        params: params.map(({ name, type, required, desc }) => ({
+      .map(tool => ({
+        fn: tool.fnName,
+        name: tool.name,
+        desc: truncate(tool.desc, TOOL_DESC_MAX),
+        params: tool.params.map(({ name, type, required, desc }) => ({
           name,
           type,
           required,
           desc: truncate(desc, PARAM_DESC_MAX),
         })),
+        returns: returnsOf(tool),
       }))
   }
 

@@ -28,6 +28,7 @@ import { headOf, wholeVar } from '../templates'
 import { cutTo, type Fields } from '../text'
 import { type FoundTool, matchParam } from './matching'
 import { argsOf, itemsOf, kindMeant, labelIn, modeMeant, storeOf, varName } from './reply-fields'
+import { mayGive } from './tool-returns'
 
 /** What all nodes of one reply are read with. */
 export interface Reading extends PlanNotices {
@@ -74,6 +75,10 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
   const vars = fewest(storeOf(given), STORE_MAX, which, reading)
     .map(({ name, path, field }) => ({ name: nameOf(name, ''), path: cutTo(path || field, 120) }))
     .filter(({ name }) => name)
+  for (const { name, path } of vars) {
+    if (path && !mayGive(tool, path))
+      questions.push(`${which}的结果里没有「${path}」，变量「${name}」会取不到值，请在画布上改正`)
+  }
   return {
     ...base,
     kind: 'tool',

@@ -1,0 +1,42 @@
+/** What a tool gives back, as far as it says so or its code shows it. Nothing runs here. */
+import type { ToolView } from '../../../shared/tools'
+import { textInFile } from '../../../system/lenient-files'
+import { truncate } from '../../../system/util'
+
+const MOST_CHARS = 400
+
+/** Objects that are returned, or made for a list that is. */
+const MADE = /\breturn\s*\(?\s*(?=\{)|=>\s*\(\s*(?=\{)|\.push\(\s*(?=\{)/g
+
+/** Up to the brace that closes it. Of a long one its beginning says enough. */
+function objectAt(code: string, begin: number): string {
+  let depth = 0
+  for (let end = begin; end < Math.min(code.length, begin + MOST_CHARS); end++) {
+    depth += Number(code[end] === '{') - Number(code[end] === '}')
+    if (depth === 0) return code.slice(begin, end + 1)
+  }
+  return code.slice(begin, begin + MOST_CHARS)
+}
+
+function objectsIn(code: string): string[] {
+  const named = [...code.matchAll(/\breturn\s+([A-Za-z_$][\w$]*)\s*;?\s*$/gm)].map(([, name]) => name!)
+  const begun = [...code.matchAll(/\b([A-Za-z_$][\w$]*)\s*=\s*(?=\{)/g)].filter(([, name]) => named.includes(name!))
+  const begins = [...code.matchAll(MADE), ...begun].map(({ 0: mark, index }) => index + mark.length)
+  const objects = begins.map(begin => objectAt(code, begin).replace(/\s+/g, ' '))
+  return [...new Set(objects)].filter(object => !/\b(?:ok|success)\s*:\s*false\b/.test(object))
+}
+
+/** The part of a long description that the catalogue leaves out otherwise. */
+const RESULT = /(?:返回|输出|得到|returns?\b|gives?\b|outputs?\b).*/is
+
+export function returnsOf({ returns, desc, runtime, entryPath }: ToolView): string {
+  if (returns) return returns
+  const shown = runtime === 'node' ? objectsIn(textInFile(entryPath)).join(' ') : ''
+  return truncate([RESULT.exec(desc)?.[0], shown].filter(Boolean).join(' ').trim(), MOST_CHARS)
+}
+
+/** Whether a field may be in its result. Of a service nobody knows. */
+export const mayGive = ({ returns, desc, runtime, entryPath }: ToolView, path: string): boolean => {
+  const [field = ''] = path.split(/[.[\]]+/).filter(Boolean)
+  return runtime !== 'node' || `${returns}\n${desc}\n${textInFile(entryPath)}`.includes(field)
+}
