@@ -39,6 +39,14 @@ export function updateFrontMatter(text: string, name: string, description: strin
   return ['---', ...entries, rest].join('\n')
 }
 
+/** The lines at the head, with those of hyphens, and what stands below them. */
+export function partsOf(text: string): [head: string, body: string] {
+  const [block] = BLOCK.exec(text) ?? []
+  if (block === undefined) return ['', text]
+  const end = text.indexOf('\n', block.length)
+  return end < 0 ? [text, ''] : [text.slice(0, end + 1), text.slice(end + 1)]
+}
+
 /** The lines for a new `SKILL.md`. */
 export const headOf = (values: Record<string, string>): string[] => [
   '---',

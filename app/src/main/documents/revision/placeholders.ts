@@ -45,12 +45,16 @@ export const maybePlaceholder = (line: string): boolean =>
 export const isPlaceholder = (line: string): boolean =>
   /^[\s>*#-]*(?:…|\.{3}|[（(【[<])/.test(line) && maybePlaceholder(line)
 
-const LEFT_OUT = /\b(?:rest|remaining|remainder|existing|previous|original)\b.*\b(?:code|functions?|methods?|script)\b/i
+const LEFT_OUT = /\b(?:rest|remaining|remainder|existing|previous|original)\b/i
+const CODE = /\b(?:code|functions?|methods?|script)\b/i
 
 /** In a script, a comment does it. There dots need no further word: "# ... existing code ...". */
 export function isLeftOutCode(line: string): boolean {
   const [, comment] = /^\s*(?:\/\/|#|\/\*|--|<!--)(.*)$/.exec(line) ?? []
   if (comment === undefined || comment.length > LONGEST) return false
   const isMarked = /^[\s（(【[]*(?:…|\.{3})/.test(comment)
-  return ((isMarked || LEFT_OUT.test(comment)) && saysNothingElse(comment)) || maybePlaceholder(comment)
+  return (
+    ((isMarked || (LEFT_OUT.test(comment) && CODE.test(comment))) && saysNothingElse(comment)) ||
+    maybePlaceholder(comment)
+  )
 }

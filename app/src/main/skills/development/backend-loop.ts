@@ -1,5 +1,5 @@
 /** One attempt through an outside agent backend: the model puts its files into replies, and is asked for what is missing. */
-import { join, posix } from 'node:path'
+import { join } from 'node:path'
 import type { BackendState } from '../../../shared/connections/backend'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { BackendEvent } from '../../connections/backend/session-history'
@@ -79,7 +79,7 @@ async function runRounds(attempt: Attempt, first: string, ask: Ask): Promise<voi
       emptyReplies = 0
       continue
     }
-    if (!(await hasSkillFile(dir))) {
+    if (blocks.length === 0 && !(await hasSkillFile(dir))) {
       throw new Error(
         '模型未按约定格式输出技能文件（未检测到 ###FILE 块）。请重新生成；如仍失败，可换用「独立直连」模型。',
       )
@@ -93,8 +93,7 @@ async function runRounds(attempt: Attempt, first: string, ask: Ask): Promise<voi
 async function writeBlocks({ session, push }: Attempt, blocks: FileBlock[]): Promise<number> {
   let written = 0
   for (const { rel, content, isCut } of blocks) {
-    const append = session.cutFiles.has(posix.normalize(rel))
-    const saved = await execSaveFile({ path: join(session.dir, rel), content, append }, session, isCut)
+    const saved = await execSaveFile({ path: join(session.dir, rel), content }, session, isCut)
     const args = saved.success ? { path: saved.rel, bytes: saved.bytes } : { path: rel, error: saved.message }
     push('tool', { name: '写入文件', args })
     if (saved.success) written++

@@ -131,10 +131,10 @@ export async function firstPrompt(attempt: Attempt): Promise<string> {
 }
 
 export async function laterPrompt(session: SkillDevSession): Promise<string> {
-  const { dir, cutFiles } = session
+  const { dir, cutFiles, shortenedFiles } = session
   const received = (await skillFilesIn(session)).filter(({ path }) => !cutFiles.has(path)).map(({ path }) => path)
-  const ends = [...cutFiles].map(async path => `【${path}】${endOf(await readFile(join(dir, path), 'utf8'))}`)
-  const faults = received.includes(SKILL_FILE) ? await faultsOf(session) : []
+  const ends = [...cutFiles.keys()].map(async path => `【${path}】${endOf(await readFile(join(dir, path), 'utf8'))}`)
+  const faults = received.includes(SKILL_FILE) || shortenedFiles.size > 0 ? await faultsOf(session) : []
   return [
     `（续传）上一轮回复可能被截断。技能输出目录当前已收到文件：${received.join('、') || '（尚无）'}。`,
     '请只输出【尚未收到】的文件内容（不得重复已收到的文件）。若所需文件已全部收到，直接回复：【全部完成】。',

@@ -99,6 +99,64 @@ test.each<[string, boolean, object]>([
   expect(requests).toHaveLength(4)
 })
 
+test.each([true, undefined])('a tail is joined to what the limit has cut, also where append is %s', async append => {
+  const { finish, dir } = await direct(({ index }, dir) => {
+    const path = join(dir, 'scripts', 'a.py')
+    if (index === 0)
+      return [
+        ...saveSkill(dir),
+        ...callTools(['save_file', `{"path":"${path}","content":"import sys\\nrows = [1, 2]\\nprint(`]),
+        LIMIT,
+      ]
+    return index === 1 ? callTools(['save_file', { path, content: '# 前面的代码不变\nsum(rows))\n', append }]) : '好'
+  })
+  expect(await finish()).toMatchObject({ ok: true })
+  expect(readFileSync(join(dir, 'scripts', 'a.py'), 'utf8')).toBe('import sys\nrows = [1, 2]\nprint(sum(rows))\n')
+})
+
+const STEPS = ['1. 读取销售表。', '2. 按部门汇总。', '3. 运行 scripts/a.py。', '4. 写出周报。', '5. 核对合计。'].join(
+  '\n',
+)
+const SCRIPT = 'import sys\n\ndef total(rows):\n    return sum(rows)\n\nprint(total([1, 2]))\n'
+
+test('what a better version shortens is put back, or asked for, and never takes the place of the whole', async () => {
+  const shortened = 'import sys\n\ndef total(rows):\n    return round(sum(rows), 2)\n# ……其余代码保持不变……\n'
+  const better = SCRIPT.replace('sum(rows)', 'round(sum(rows), 2)')
+  const kept: string[] = []
+  const { finish, requests, enabled, dir } = await direct(({ index }, dir) => {
+    if (index === 0)
+      return callTools(
+        save(dir, 'SKILL.md', `${skillText('demo')}# 周报\n1. 读取销售表和退货表。\n（其余步骤与原技能相同）\n`),
+        save(dir, 'scripts/a.py', shortened),
+      )
+    kept.push(readFileSync(join(dir, 'scripts/a.py'), 'utf8'))
+    // It takes its work for done, until it is told.
+    return index === 1 ? '已改进。' : index === 2 ? callTools(save(dir, 'scripts/a.py', better)) : '好'
+  })
+  writeFiles(join(enabled, 'demo'), { 'SKILL.md': `${skillText('demo')}# 周报\n${STEPS}\n`, 'scripts/a.py': SCRIPT })
+  expect(await finish({ name: '', baseSkill: 'demo', requirement: '加上退货表' })).toMatchObject({ ok: true })
+  const text = readFileSync(join(dir, 'SKILL.md'), 'utf8')
+  expect(text).toBe(`${skillText('demo')}# 周报\n${STEPS.replace('销售表', '销售表和退货表')}\n`)
+  expect(resultsIn(requests[1]!)).toMatchObject([{ success: true }, { success: false }])
+  expect(requests[2]!.body.messages.at(-1)!.content).toContain('以下文件省略了部分内容，没有保存：scripts/a.py')
+  expect(kept).toEqual([SCRIPT, SCRIPT, better])
+})
+
+test.each([
+  ['a.py', 'def a(:\n  pass\n', 'scripts/a.py（第 1 行：'],
+  ['a.js', 'const a = {\n', 'scripts/a.js（Unexpected token'],
+  ['a.mjs', "import a from 'node:fs'\nawait a\n", ''],
+  ['a.js', '#!/usr/bin/env node\nwith (Math) console.log(PI)\n', ''],
+  ['a.py', '# -*- coding: gbk -*-\nprint(1)\n', ''],
+])('a skill is finished once its script parses: %s with %j', async (name, code, fault) => {
+  const { finish, requests } = await direct(({ index }, dir) =>
+    index === 0 ? [...saveSkill(dir), ...callTools(save(dir, `scripts/${name}`, code))] : '好',
+  )
+  const end = (await finish()) as SkillDevResult
+  expect([end.ok, end.message.includes(`脚本有语法错误，无法运行：${fault}`)]).toEqual([!fault, Boolean(fault)])
+  expect(requests).toHaveLength(fault ? 4 : 2)
+})
+
 test.each<[string, Reply, RegExp, number]>([
   ['a refused key', { status: 401, error: `upstream refuses ${KEY}` }, /^接口返回 HTTP 401.*\n（提示：HTTP 401/, 1],
   ['a server that stays busy', { status: 503, error: 'upstream is busy', retryAfter: 3600 }, /^接口返回 HTTP 503/, 1],

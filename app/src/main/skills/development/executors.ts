@@ -5,6 +5,7 @@
 import { readFile } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { printedText } from '../../../system/encodings'
+import { isScript } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { runProcess } from '../../../system/processes'
 import { findPython } from '../../../system/python'
@@ -13,10 +14,12 @@ import { silenceOf } from '../../../system/silent-disks'
 import { errorText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { joinAnswer } from '../../connections/chat-models/continuation'
+import { wholeCode, wholeText, withoutLeftOut } from '../../documents/left-out'
 import { contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
+import { partsOf } from '../front-matter'
 import { doubled, endOf } from './brief'
 import type { SkillDevSession } from './session'
 
@@ -61,10 +64,12 @@ const refusal = (message: string) => ({ success: false as const, message })
 /** Whether a call that was cut has brought anything to save. */
 export const hasContent = (args: Arguments): boolean => Boolean(textArgument(args, PATH_NAMES) && contentArgument(args))
 
-type Folder = Pick<SkillDevSession, 'dir' | 'cutFiles' | 'own'>
+type Folder = Pick<SkillDevSession, 'dir' | 'own'>
+type Files = Pick<SkillDevSession, 'dir' | 'own' | 'cutFiles' | 'shortenedFiles' | 'baseText' | 'requirement'>
 
 /** Of a text that was cut, what has come is kept, and the model goes on from there. */
-export async function execSaveFile(args: Arguments, { dir, cutFiles, own }: Folder, isCut = false) {
+export async function execSaveFile(args: Arguments, files: Files, isCut = false) {
+  const { dir, cutFiles, shortenedFiles, own } = files
   const given = textArgument(args, PATH_NAMES)
   if (!given) return refusal('缺少 path 参数')
   const path = resolve(given)
@@ -76,29 +81,62 @@ export async function execSaveFile(args: Arguments, { dir, cutFiles, own }: Fold
   const rel = relative(dir, path).replaceAll(sep, '/')
   const text = contentArgument(args) ?? ''
   const goesOn = args.append === true || args.append === 'true'
-  let content = text
+  let content: string | undefined
   try {
-    const before = goesOn ? await readFile(path, 'utf8').catch(() => '') : ''
-    if (goesOn) content = cutFiles.has(rel) ? goOn(before, text) : before + text
+    const before = await readFile(path, 'utf8').catch(() => '')
+    const old = cutFiles.get(rel) ?? before
+    const written = cutFiles.has(rel) ? goOn(before, text) : goesOn ? before + text : text
+    // Of half a text nobody knows yet what it lacks.
+    content = isCut ? written : withRest(rel, written, old, files)
+    if (content === undefined) {
+      shortenedFiles.add(rel)
+      return refusal(shortened(rel))
+    }
     await own?.add(rel)
     await writeWholeFile(path, content)
+    shortenedFiles.delete(rel)
+    if (isCut) cutFiles.set(rel, old)
+    else cutFiles.delete(rel)
   } catch (error) {
     return refusal(`写入失败：${errorText(error)}`)
   }
   const bytes = Buffer.byteLength(content)
-  if (isCut) cutFiles.add(rel)
-  else cutFiles.delete(rel)
   const message = isCut
     ? `本次输出达到长度上限，${rel} 只收到前面一部分，已保存（${bytes} 字节）。请用同一 path 并带 append=true 从中断处接着写，只写尚缺的内容。已保存部分的末尾：\n${endOf(content)}`
     : `已保存 ${rel}（${bytes} 字节）`
   return { success: true as const, path, rel, bytes, message }
 }
 
-/** Asked to go on, some models begin anew. */
+const shortened = (file: string): string =>
+  `保存失败：${file} 中有“其余不变”一类的话代替了原有内容，原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略。`
+
+/** What stands in a file that a model has shortened: the head of a `SKILL.md` is always written anew. */
+function withRest(file: string, text: string, old: string, { baseText, requirement }: Files): string | undefined {
+  if (isScript(file)) return wholeCode(text, old)
+  if (!/\.(?:md|txt)$/i.test(file)) return text
+  const [head, body] = partsOf(text)
+  const [, oldBody] = partsOf(old || (file === SKILL_FILE ? baseText : ''))
+  const whole = wholeText(body, oldBody, requirement)
+  return whole === undefined ? undefined : head + whole
+}
+
+/**
+ * Asked to go on, some models begin anew, perhaps in other words, and some say first that the rest is as before. Whoever
+ * begins anew repeats a good part of the lines.
+ */
 function goOn(before: string, more: string): string {
   const beginning = before.trimStart().slice(0, 20).trimEnd()
-  return beginning && more.trimStart().startsWith(beginning) ? more : joinAnswer(before, more)
+  if (!beginning || more.trimStart().startsWith(beginning)) return more
+  const lines = linesIn(before)
+  const again = new Set(linesIn(more))
+  const isAnew = lines.filter(line => again.has(line)).length * REPEATED > lines.length
+  return isAnew ? more : joinAnswer(before, withoutLeftOut(more))
 }
+
+const REPEATED = 3
+/** Lines of a bracket or a word say little. */
+const linesIn = (text: string): string[] =>
+  text.split('\n').flatMap(line => (line.trim().length > 3 ? line.trim() : []))
 
 export async function execRunScript(args: Arguments, { dir, own }: Folder, signal: AbortSignal, userDataDir: string) {
   const given = trimmed(args.script)

@@ -27,7 +27,15 @@ import { isPlainName } from '../folders'
 import { OwnFiles } from '../own-files'
 import { type Backend, runViaBackend } from './backend-loop'
 import { runDirect } from './direct-loop'
-import { emptyFolder, lackedIn, seedBaseSkillFiles, totalOf, validate } from './output-folder'
+import {
+  emptyFolder,
+  faultyScriptsIn,
+  lackedIn,
+  readSkillText,
+  seedBaseSkillFiles,
+  totalOf,
+  validate,
+} from './output-folder'
 import { type Attempt, announce, type Push, type SkillDevSession, STOPPED } from './session'
 
 const MAX_AUTO_RESUME = 3
@@ -77,7 +85,8 @@ export class SkillDevService {
       startedAt: Date.now(),
       continueDir: continued ? dir : undefined,
       tokens: { input: 0, output: 0 },
-      cutFiles: new Set(earlier?.cutFiles),
+      cutFiles: new Map(earlier?.cutFiles),
+      shortenedFiles: new Set(),
     }
     this._sessions.set(id, session)
     const run: Promise<void> = this._run(session).then(() => void this._runs.delete(run))
@@ -149,7 +158,12 @@ export class SkillDevService {
     const own = (continued ? before?.own : chosen) ? new OwnFiles(dir, before?.own) : undefined
     const [base] = baseSkill ? skills.getSkillDirsForNames([baseSkill]) : []
     if (base && !continued) await seedBaseSkillFiles(base.dir, dir, own)
-    return { own, lackedBefore: base ? await lackedIn(base.dir) : [] }
+    return {
+      own,
+      baseText: (base && (await readSkillText(base.dir))) ?? '',
+      lackedBefore: base ? await lackedIn(base.dir) : [],
+      faultyBefore: base ? await faultyScriptsIn({ dir: base.dir }) : [],
+    }
   }
 
   private _usableModel(id: string): ModelConfig {

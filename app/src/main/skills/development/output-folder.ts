@@ -9,6 +9,7 @@ import { SKILL_FILE } from '../folders'
 import { parseSkillFrontmatter } from '../front-matter'
 import { lookForMentioned } from '../health'
 import { holdsAny, isAmong, type OwnFiles } from '../own-files'
+import { syntaxFaults } from '../syntax'
 import type { SkillDevSession } from './session'
 
 export async function emptyFolder(dir: string): Promise<void> {
@@ -52,7 +53,7 @@ type Folder = Pick<SkillDevSession, 'dir' | 'own'>
 export const skillFilesIn = async (folder: Folder): Promise<SkillDevFile[]> =>
   (await listFilesRecursive(folder)).filter(({ isOther }) => !isOther)
 
-const readSkillText = (dir: string): Promise<string | undefined> =>
+export const readSkillText = (dir: string): Promise<string | undefined> =>
   readFile(join(dir, SKILL_FILE), 'utf8').catch(() => undefined)
 
 export const hasSkillFile = async (dir: string): Promise<boolean> => (await statOf(join(dir, SKILL_FILE))) !== undefined
@@ -60,7 +61,7 @@ export const hasSkillFile = async (dir: string): Promise<boolean> => (await stat
 /** What keeps the folder from being a whole skill, in words for the user and the model. */
 export async function shortcomingsOf(session: SkillDevSession): Promise<string[]> {
   const { cutFiles } = session
-  const isCut = cutFiles.size > 0 ? [`以下文件只收到一部分：${[...cutFiles].join('、')}`] : []
+  const isCut = cutFiles.size > 0 ? [`以下文件只收到一部分：${[...cutFiles.keys()].join('、')}`] : []
   return [...(await faultsOf(session)), ...isCut]
 }
 
@@ -70,15 +71,26 @@ export async function lackedIn(dir: string): Promise<string[]> {
   return mentioned.flatMap(({ ref, found }) => (!found && isScript(ref) ? ref : []))
 }
 
-export async function faultsOf({ dir, lackedBefore }: SkillDevSession): Promise<string[]> {
+/** The scripts that can't run for their syntax, each with its first fault. */
+export async function faultyScriptsIn(folder: Folder): Promise<string[]> {
+  const paths = (await skillFilesIn(folder)).map(({ path }) => path)
+  return syntaxFaults(folder.dir, paths)
+}
+
+export async function faultsOf(session: SkillDevSession): Promise<string[]> {
+  const { dir, lackedBefore, faultyBefore, cutFiles, shortenedFiles } = session
   const text = await readSkillText(dir)
-  if (text === undefined) return ['技能输出目录中没有 SKILL.md 文件（模型可能未调用保存工具完成写入）']
-  const missing = (await lackedIn(dir)).filter(ref => !lackedBefore.includes(ref))
+  const missing = text === undefined ? [] : (await lackedIn(dir)).filter(ref => !lackedBefore.includes(ref))
+  const isUnfinished = (fault: string) => [...cutFiles.keys()].some(file => fault.startsWith(file))
+  const faulty = (await faultyScriptsIn(session)).filter(fault => !faultyBefore.includes(fault) && !isUnfinished(fault))
   return [
-    ...(parseSkillFrontmatter(text)
+    ...(text === undefined ? ['技能输出目录中没有 SKILL.md 文件（模型可能未调用保存工具完成写入）'] : []),
+    ...(text === undefined || parseSkillFrontmatter(text)
       ? []
       : ['SKILL.md 的 frontmatter 不符合规范（缺少 name/description，或 name 含非法字符）']),
     ...(missing.length > 0 ? [`SKILL.md 提到的脚本没有写出：${missing.join('、')}`] : []),
+    ...(faulty.length > 0 ? [`脚本有语法错误，无法运行：${faulty.join('、')}`] : []),
+    ...(shortenedFiles.size > 0 ? [`以下文件省略了部分内容，没有保存：${[...shortenedFiles].join('、')}`] : []),
   ]
 }
 

@@ -23,8 +23,14 @@ export interface SkillDevSession {
   tokens: { input: number; output: number }
   /** What the installed skill speaks of and lacks as well, such as the script of an example. */
   lackedBefore: string[]
-  /** Files of which only the beginning has come. */
-  cutFiles: Set<string>
+  /** Of the installed skill that is to be improved. */
+  baseText: string
+  /** What the installed skill has of faults that keep a script from running. */
+  faultyBefore: string[]
+  /** Files of which only the beginning has come, each with what stood in its place. */
+  cutFiles: Map<string, string>
+  /** Files that came with "其余不变" in the place of their text, so that nothing of them was saved. */
+  shortenedFiles: Set<string>
   /** In a folder that the user has chosen. Elsewhere everything is the skill's. */
   own?: OwnFiles
 }

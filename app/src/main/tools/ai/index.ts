@@ -13,7 +13,7 @@ import { readDraft } from './draft'
 import { checkTools, probe } from './probe'
 import { draftSystemPrompt, draftUserPrompt, type RepairCase, repairSystemPrompt, repairUserPrompt } from './prompts'
 import { ask, type Question } from './question'
-import { readRepair } from './repair'
+import { readRepair, ShortenedCode } from './repair'
 
 export { normParamName, normType } from './replies'
 
@@ -89,8 +89,14 @@ export class ToolAiService {
     if (!tool.code.trim()) throw new Error('这个工具没有可修复的代码（可能是 HTTP 接口工具）')
     if (tool.runtime === 'http') throw new Error('HTTP 接口工具没法自动改代码，请检查接口地址是否正确')
     const config = this._cfg(request.modelId)
-    const answer = await this._ask({ config, system: repairSystemPrompt(), user: repairUserPrompt(request) })
-    const repair = { ...readRepair(answer, tool), model: nameOf(config) }
+    const user = repairUserPrompt(request)
+    const repairFor = async (question: string) =>
+      readRepair(await this._ask({ config, system: repairSystemPrompt(), user: question }), tool)
+    const read = await repairFor(user).catch(error => {
+      if (error instanceof ShortenedCode) return repairFor(`${user}\n\n上一次的回答没有用：${error.message}`)
+      throw error
+    })
+    const repair = { ...read, model: nameOf(config) }
     this._deps.log(
       `[tool-ai] repair model=${repair.model} codeLen=${tool.code.length}→${repair.code.length} ` +
         `changed=${repair.changed} why=${repair.why.slice(0, 40)}`,

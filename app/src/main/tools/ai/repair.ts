@@ -2,16 +2,25 @@
 import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/tools'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
+import { wholeCode } from '../../documents/left-out'
 import { codeIn, readParams, syntaxErrorIn } from './replies'
 
 const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
+
+/** What it leaves out can't be put back. Its message is for the model, which is asked once more, and for the user. */
+export class ShortenedCode extends Error {
+  constructor() {
+    super('模型省略了部分代码，没有采用：code 必须是完整的代码，一行也不能用“其余不变”一类的注释代替')
+  }
+}
 
 export function readRepair(answer: string, old: { code: string; params: ToolParam[] }): Omit<ToolRepair, 'model'> {
   const { object, cut } = readObject(answer, 'first')
   const fenced = /```(?:js|javascript|node)?[ \t]*\r?\n(.*?)```/s.exec(answer)?.[1]
   const reply: Record<string, unknown> =
     object && codeIn(object.code) ? object : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
-  const code = codeIn(reply.code).trim()
+  const code = wholeCode(codeIn(reply.code).trim(), old.code)
+  if (code === undefined) throw new ShortenedCode()
   if (!code && cut) throw new Error(UNFINISHED_REPLY)
   if (!code) throw new Error('模型这次没给出代码（可能被限流或没按格式返回），请再点一次「AI 修复并重测」')
   if (!exportsRun(code))

@@ -116,6 +116,33 @@ test('a repair is saved only when it compiles and differs, and keeps what the mo
   expect(model.requests[0]!.body.messages[1]!.content).toContain('运行报错：坏了\n控制台输出（前 1200 字）：\n日志')
 })
 
+test('a repair that leaves out code gets it back, or is asked for all of it', async () => {
+  const code = `const fs = require('fs')
+
+function total(rows) {
+  return rows.length
+}
+
+async function run(params) {
+  return total(fs.readdirSync(params.folder))
+}
+
+module.exports = { run }
+`
+  const better = code.replace('rows.length', 'rows.length - 1')
+  const shortened = [
+    `const fs = require('fs')\nconst path = require('path')\n// ……其余代码保持不变……`,
+    `// ... existing code ...\nasync function run(params) {\n  return total(fs.readdirSync(params.folder || '.'))\n}\n\nmodule.exports = { run }`,
+  ]
+  const replies = [shortened[0], better, shortened[1], shortened[0], shortened[0]]
+  await using model = await withModel(() => [JSON.stringify({ code: replies.shift() })])
+  const repair = () => model.ai.repair({ modelId: 'm', tool: { code, runtime: 'node', params: [] } as never })
+  expect((await repair()).code).toBe(better.trim())
+  expect(model.requests[1]!.body.messages[1]!.content).toContain('code 必须是完整的代码')
+  expect((await repair()).code).toBe(code.replace('params.folder', "params.folder || '.'").trim())
+  await expect(repair()).rejects.toThrow('模型省略了部分代码，没有采用')
+})
+
 test('questions to an outside backend never mix, know their folder and leave no session', async () => {
   const asked = new Map<string, string>()
   await using backend = await startBackendServer({

@@ -263,6 +263,8 @@ export const skillDevelopment: Phrases = [
   ],
   ['SKILL.md 提到的脚本没有写出：', 'SKILL.md speaks of scripts that were not written: '],
   ['⏳ 正在等待平台后台恢复，约 ', '⏳ Waiting for the backend to come back. Trying again in about '],
+  ['脚本有语法错误，无法运行：', "Scripts that can't run for an error in their syntax: "],
+  ['以下文件省略了部分内容，没有保存：', 'These files left out a part of their text and were not saved: '],
   ['以下文件只收到一部分：', 'Only a part of these files has come: '],
   ['提示：模型生成的技能名为「', 'The model has named the skill "'],
   ['」，与您填写的期望名「', '", not "'],

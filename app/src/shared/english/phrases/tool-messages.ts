@@ -219,6 +219,10 @@ export const toolMessages: Phrases = [
     '模型给的代码里没有 `module.exports = { run }`，没有采用；请再试一次或换个模型',
     "The model's code lacks `module.exports = { run }` and was not taken; try again, or another model",
   ],
+  [
+    '模型省略了部分代码，没有采用：code 必须是完整的代码，一行也不能用“其余不变”一类的注释代替',
+    'The model left out a part of the code, so it was not taken; try again, or another model',
+  ],
   ['模型改出来的代码有语法错误（', "The model's code has a syntax error ("],
   ['），没有采用；请再点一次', ') and was not taken; press again'],
 
