@@ -2,7 +2,7 @@
 
 import { withoutEndSlash } from './addresses'
 import type { ModelConfig, ModelList } from './connections/chat-models'
-import { isRecord, parseJson } from './json'
+import type { Refusal } from './refusals'
 
 export const RUNTIMES = ['node', 'http', 'mcp'] as const
 export const PARAM_TYPES = ['string', 'number', 'boolean', 'object', 'array'] as const
@@ -119,6 +119,8 @@ export type ToolInvokeResult = {
   result?: unknown
   /** What is to be known about a result that isn't what was asked for. */
   note?: string
+  /** The other side has answered, and says that it hasn't done what it was asked. */
+  refusal?: Refusal | undefined
   error?: string
   /** It has failed, and the other side may have done it all the same. */
   mayBeDone?: true
@@ -149,6 +151,8 @@ export interface ToolTestResult {
   ms?: number
   result?: unknown
   note?: string
+  /** What the tool itself says of its failure. */
+  refusal?: string
   logs?: string
   stderr?: string
   preview?: string
@@ -252,22 +256,3 @@ export const modelForTools = ({ configs, activeId }: ModelList): ModelConfig | u
   configs.find(({ standalone }) => standalone) ?? configs.find(({ id }) => id === activeId) ?? configs[0]
 
 export const exportsRun = (code: string): boolean => code.includes('module.exports') && /\brun\b/.test(code)
-
-/** The reason, where a tool has run and its result says that it has failed. Empty otherwise. Plug-ins answer texts. */
-export function reportedFailure(answer: unknown): string {
-  const result = typeof answer === 'string' && /^\s*\{/.test(answer) ? parseJson(answer) : answer
-  if (!isRecord(result) || !isRefusal(result)) return ''
-  const reason = result.error || result.message || result.msg || result.errmsg || '工具自己返回了失败（没有写原因）'
-  return typeof reason === 'string' ? reason : JSON.stringify(reason)
-}
-
-function isRefusal({ ok, success, status, errcode, code, message, msg }: Record<string, unknown>): boolean {
-  const hasWords = Boolean(message || msg)
-  // Without words, a nought may count what has succeeded.
-  const saysNo = [ok, success].some(word => String(word).toLowerCase() === 'false' || (word === 0 && hasWords))
-  // The robots of office chats answer every message with 200, and say in it whether they took it.
-  const isNumbered = errcode !== undefined && errcode !== '' && Number(errcode) !== 0
-  // So do services that put the status of HTTP beside their message.
-  const hasStatus = hasWords && Number(code) >= 400 && Number(code) <= 599
-  return saysNo || status === 'error' || isNumbered || hasStatus
-}

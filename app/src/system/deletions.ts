@@ -10,18 +10,14 @@ export function saysNothing(value: unknown): boolean {
   return Object.values(value).every(saysNothing)
 }
 
-/** "15", "A-15", "15.json" and "{id}", but neither "v2" nor "oauth2". */
-const ITEM = /^\d|\d{2}|[-_.@]\w*\d|\{[^{}]+\}(?:\.\w+)?$/
-
-/** `/orders/15` is one thing, whatever else is said of it. */
-export const takesOne = (path: string): boolean =>
-  ITEM.test(
-    path
-      .replace(/[?#].*/s, '')
-      .replace(/\/$/, '')
-      .split('/')
-      .at(-1)!,
-  )
+/** `/orders/15` is one thing, whatever else is said of it, and so is `/orders/{id}.json`. */
+export function takesOne(path: string): boolean {
+  const [route = ''] = path.split(/[?#]/)
+  const last = route.split('/').findLast(Boolean) ?? ''
+  // Neither "v2" nor "oauth2".
+  const isNumbered = /\d/.test(last) && /^\d|\d\d|[-_.]/.test(last) && !/^v[\d.]+$/i.test(last)
+  return isNumbered || last.includes('@') || last.includes('}')
+}
 
 /** Whoever means all of them leaves the names out. */
 export function refuseWithEmpty(names: readonly string[]): void {

@@ -4,7 +4,7 @@
  */
 import { type FlowCondition, isBySize, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
 import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
-import { reportedFailure } from '../../shared/tools'
+import { reportedFailure } from '../../shared/refusals'
 import { truncate } from '../../system/util'
 import { asDates, asNumbers, isFigure } from './figures'
 import { fillTpl, type TemplateContext } from './templates'

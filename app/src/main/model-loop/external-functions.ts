@@ -1,5 +1,6 @@
 /** The user's own service, programs and plug-ins as functions that a model can call. */
 import { randomInt } from 'node:crypto'
+import { asFailure, refusalIn } from '../../shared/refusals'
 import { changesSomething } from '../../system/lost-answer'
 import { asText, errorText, trimmed } from '../../system/util'
 import { maskAddress } from '../connections/external/masking'
@@ -144,7 +145,11 @@ export async function mcpFunctions(
         label: `MCP:${tool.name}`,
         changesOutside: () => pluginToolActs(tool),
         writesFiles: pluginToolActs(tool),
-        run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args, folder, stop),
+        async run({ __salvaged, ...args }) {
+          const answer = await sessions.call(id, tool.name, args, folder, stop)
+          const refusal = answer.success ? refusalIn(answer.result, pluginToolActs(tool)) : undefined
+          return refusal ? { ...answer, ...asFailure(refusal) } : answer
+        },
       }),
     ),
   )

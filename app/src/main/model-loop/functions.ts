@@ -4,7 +4,7 @@
  */
 
 import { basename, join } from 'node:path'
-import { reportedFailure } from '../../shared/tools'
+import { asFailure, type Refusal } from '../../shared/refusals'
 import type { Log } from '../../system/common'
 import { afterSending } from '../../system/lost-answer'
 import { errorText } from '../../system/util'
@@ -151,10 +151,8 @@ export interface ToolRegistry<Tool> {
 }
 
 /** An interface's whole answer stands beside the part that was asked for, and a model reads only so much. */
-function toldToModel({ raw: _, ...outcome }: CallResult & { raw?: unknown; result?: unknown }): CallResult {
-  const reported = outcome.success ? reportedFailure(outcome.result) : ''
-  return reported ? { ...outcome, success: false, error: reported } : outcome
-}
+const toldToModel = ({ raw: _, refusal, ...outcome }: CallResult & { raw?: unknown; refusal?: Refusal }): CallResult =>
+  refusal ? { ...outcome, ...asFailure(refusal) } : outcome
 
 /** Tools of the user's own registry. */
 export function customFunctions<Tool extends DescribedTool & { id: string }>(

@@ -13,6 +13,17 @@ import { changesSomething } from '../../system/lost-answer'
 const READS =
   /^(?:\w+_)?(?:get|list|search|query|read|find|fetch|describe|lookup|check|count|show|view|browse|validate|preview)(?![a-z])(?!.*_(?:and|or)_)|^[^并]*(?:查询|搜索|检索|读取|获取|查看|列出|统计|计算)[^并]*$/i
 
+/** The last word of such an address, as in `/orders/search` and `/order/queryList`. */
+const ASKS =
+  /^(?:get|list|search|query|find|fetch|lookup|count|describe|validate|preview|detail|info|page)(?:$|[A-Z_-])/
+
+/** Whether an interface is asked for something, and answers what it has found. Many take questions by POST. */
+export function isQuestion(method: string, path: string): boolean {
+  const words = path.replace(/[?#].*/s, '').split('/')
+  const last = words.findLast(word => word !== '' && !word.startsWith('{')) ?? ''
+  return !changesSomething(method) || (method.toUpperCase() === 'POST' && ASKS.test(last))
+}
+
 /**
  * What the user's own scripts are called, or said to do, that reaches other people however their code does it. In doubt
  * they calculate.

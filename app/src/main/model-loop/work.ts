@@ -61,6 +61,8 @@ export interface CallResult {
   changedByOthers?: true
   /** It has failed, and what it was to change may have changed all the same. */
   mayBeDone?: true | undefined
+  /** Of several things that it was to do, others were done. */
+  partlyDone?: true
   /** How to go on with such calls, for a model that has been told little. */
   rules?: string
 }

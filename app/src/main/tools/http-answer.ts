@@ -1,7 +1,8 @@
 /** What a service has answered to a tool's request: a result, a file, or its reason for a refusal. */
 import type { IncomingMessage } from 'node:http'
 import { textOrJson } from '../../shared/json'
-import { type HttpBinding, reportedFailure, type ToolInvokeResult } from '../../shared/tools'
+import { refusalIn } from '../../shared/refusals'
+import type { HttpBinding, ToolInvokeResult } from '../../shared/tools'
 import { answerText } from '../../system/answer-text'
 import { exactJson } from '../../system/exact-json'
 import { afterSending, changesSomething, isLostBehind } from '../../system/lost-answer'
@@ -9,6 +10,7 @@ import { fileIn, saveReceived } from '../../system/received-files'
 import { redirectIn, wantsRepetition } from '../../system/redirects'
 import { asText } from '../../system/util'
 import type { keyMask } from '../connections/external/masking'
+import { isQuestion } from '../model-loop/outside-calls'
 import { cut, failure } from './call'
 
 const MAX_REPLY_BYTES = 4 * 1024 * 1024
@@ -40,20 +42,23 @@ export async function outcomeOf(
   const bytes = await wholeOf(response)
   if (!bytes) return failure(tooBig(http.method), { status })
   const text = answerText(bytes, headers)
-  if (!hasSucceeded) return refusal(http.method, status, leadsTo(response, url), withoutKeys, text)
+  if (!hasSucceeded) return failedAnswer(http.method, status, leadsTo(response, url), withoutKeys, text)
   const raw = withoutKeys(exactJson(text) ?? undefined)
   const payload = raw ?? withoutKeys(text)
+  const refusal = refusalIn(payload, !isQuestion(http.method, http.path))
   return {
     success: true,
     status,
-    ...chosenPart(payload, http.resultPath),
+    // Of a refusal everything counts: the part that a success would have is empty, and the reason stands beside it.
+    ...chosenPart(payload, refusal ? '' : http.resultPath),
+    refusal,
     ...(raw !== undefined && { raw }),
     bytes: bytes.length,
   }
 }
 
 /** `next` is where the service sends its caller instead. */
-function refusal(
+function failedAnswer(
   method: string,
   status: number,
   next: URL | undefined,
@@ -91,10 +96,9 @@ const tooBig = (method: string): string =>
     ? '接口返回的内容超过 4 MB，没有采用（只取一半会让结果出错）：请加上筛选或分页参数，分几次取'
     : '接口已经执行，但返回的内容超过 4 MB，没有采用（只取一半会让结果出错）'
 
-/** Of a refusal everything counts: the part that a success would have is empty, and the reason stands beside it. */
 function chosenPart(payload: unknown, path: string): Pick<ToolInvokeResult, 'result' | 'note'> {
   const keys = path.split('.').flatMap(key => key.trim() || [])
-  if (keys.length === 0 || reportedFailure(payload)) return { result: payload }
+  if (keys.length === 0) return { result: payload }
   const part = keys.reduce(
     (value, key) => (value && typeof value === 'object' ? Reflect.get(value, key) : undefined),
     payload,

@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { serve } from '../../../test/support/external'
 import { freePort } from '../../../test/support/free-port'
 import { toolRegistry } from '../../../test/support/tools'
-import { type HttpBinding, reportedFailure, type ToolValues } from '../../shared/tools'
+import type { HttpBinding, ToolValues } from '../../shared/tools'
 
 const echo: RequestListener = (request, response) =>
   void text(request).then(body => response.end(`${request.method} ${request.url} ${body}`.trim()))
@@ -82,11 +82,12 @@ test.each([
   ['{"code":500,"msg":"余额不足","data":{}}', '余额不足', ''],
   ['{"success":0,"msg":"余额不足","data":{}}', '余额不足', ''],
   ['{"success":0,"failed":0,"data":{}}', '', ''],
-  ['{"code":1001,"msg":"余额不足","data":null}', '', '余额不足'],
+  ['{"code":1001,"msg":"余额不足","data":null}', '余额不足', ''],
+  ['{"code":0,"msg":"没有这张单","data":null}', '', '没有这张单'],
   ['{"code":0,"msg":"成功","data":{"ok":1}}', '', ''],
 ])('of %s more is read than the part that was chosen', async (answer, refusal, note) => {
   const outcome = await call((_, response) => response.end(answer), { resultPath: 'data' })
-  expect(reportedFailure(outcome.result)).toBe(refusal)
+  expect(outcome.refusal?.reason ?? '').toBe(refusal)
   expect(outcome.note ?? '').toContain(note)
 })
 

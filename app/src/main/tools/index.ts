@@ -19,15 +19,14 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import {
-  reportedFailure,
-  type ToolAuditEntry,
-  type ToolDefinition,
-  type ToolInvokeResult,
-  type ToolRecord,
-  type ToolTestResult,
-  type ToolValues,
-  type ToolView,
+import type {
+  ToolAuditEntry,
+  ToolDefinition,
+  ToolInvokeResult,
+  ToolRecord,
+  ToolTestResult,
+  ToolValues,
+  ToolView,
 } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
 import { textInFile } from '../../system/lenient-files'
@@ -193,7 +192,7 @@ export class ToolsService {
     const start = Date.now()
     const outcome = await this._calls.run(tool, params, context).catch(error => failure(errorText(error)))
     const ms = Date.now() - start
-    const error = outcome.success ? reportedFailure(outcome.result) : (outcome.error ?? '')
+    const error = outcome.refusal?.reason ?? outcome.error ?? ''
     this._count(toolId)
     this.audit({
       kind: 'invoke',
@@ -217,12 +216,13 @@ export class ToolsService {
     const call = (tool: ToolRecord) => this.invoke(tool, params, { source: 'test' })
     const tried = definition && withOutsideNames(withEditsSince(definition, stored), stored)
     const outcome = await (tried ? this._withTrial(tried, stored, call) : call(stored))
-    const { success, result = null, note = '', error, stdout = '', stderr = '' } = outcome
+    const { success, result = null, note = '', refusal, error, stdout = '', stderr = '' } = outcome
     return {
       ok: success,
       ms: Date.now() - start,
       result,
       note,
+      ...(refusal && { refusal: refusal.reason }),
       error: success ? '' : error || '执行失败',
       logs: stdout,
       stderr,

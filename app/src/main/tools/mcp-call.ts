@@ -1,7 +1,9 @@
 /** A tool of a plug-in is called over the connection that the runner's steps use. */
+import { refusalIn } from '../../shared/refusals'
 import { outsideName, type ToolInvokeResult, type ToolRecord, type ToolValues } from '../../shared/tools'
 import { afterSending } from '../../system/lost-answer'
 import type { McpCallResult } from '../connections/external/mcp/sessions'
+import { pluginToolActs } from '../model-loop/outside-calls'
 import { cut, failure, STOPPED } from './call'
 
 export type McpInvoke = (
@@ -23,7 +25,11 @@ export async function callMcp(
   const args = Object.fromEntries(Object.entries(params).map(([key, value]) => [nameOf(key), value]))
   const call = invoke(tool.mcp?.pluginId ?? '', tool.mcp?.toolName ?? '', args, folder, signal)
   const answer = await orStopped(call, signal)
-  if (answer.success !== false) return { success: true, result: answer.result ?? answer }
+  if (answer.success !== false) {
+    const name = tool.mcp?.toolName ?? ''
+    const refusal = refusalIn(answer.result, pluginToolActs({ ...tool.mcp, name }))
+    return { success: true, result: answer.result ?? answer, refusal }
+  }
   const { error, result = '', mayBeDone } = answer
   return failure(error || cut(result) || 'MCP 工具调用失败', mayBeDone && { mayBeDone })
 }

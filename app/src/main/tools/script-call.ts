@@ -7,6 +7,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as nextRound, setTimeout as wait } from 'node:timers/promises'
+import { type Refusal, refusalIn, reportedFailure } from '../../shared/refusals'
 import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
 import type { Log } from '../../system/common'
 import { exactJson } from '../../system/exact-json'
@@ -17,6 +18,7 @@ import { runProcess } from '../../system/processes'
 import { findPython } from '../../system/python'
 import { asText, errorText } from '../../system/util'
 import { replaceFile } from '../../system/whole-files'
+import { toolActs } from '../model-loop/outside-calls'
 import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
 import { timeoutOf } from './validation'
 
@@ -129,10 +131,19 @@ async function runEntry(
     })
     const ending = { exitCode: code, stdout: cut(output.stdout()), stderr: cut(output.stderr()) }
     if (timedOut) return failure(`工具执行超时（${secondsOf(timeoutMs)} 秒）已终止`, ending)
-    return aborted ? failure(STOPPED, ending) : outcomeIn(output.stdout(), code, ending.stderr)
+    if (aborted) return failure(STOPPED, ending)
+    const outcome = outcomeIn(output.stdout(), code, ending.stderr)
+    return outcome.success ? { ...outcome, refusal: refusalOf(tool, entry, outcome.result) } : outcome
   } catch (error) {
     return failure(`${hasStarted ? '工具进程启动失败' : '启动工具进程失败'}：${errorText(error)}`)
   }
+}
+
+/** A script says with `ok` whether it has done its work, whatever else it answers. */
+function refusalOf(tool: ToolRecord, entryPath: string, result: unknown): Refusal | undefined {
+  const reason = reportedFailure(result)
+  const isActing = toolActs({ ...tool, entryPath }, () => undefined)
+  return refusalIn(result, isActing) ?? (reason ? { reason, isPartial: false } : undefined)
 }
 
 interface Printed {

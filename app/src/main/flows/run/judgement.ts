@@ -13,7 +13,7 @@ import {
 } from '../../../shared/flows'
 import { nextId, nodeOf } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
-import { reportedFailure } from '../../../shared/tools'
+import { reportedFailure } from '../../../shared/refusals'
 import { withoutThoughts } from '../../../system/model-replies'
 import { condText, evalCond, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'

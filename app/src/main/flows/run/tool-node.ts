@@ -4,7 +4,7 @@ import { resolve } from 'node:path'
 import type { FlowParamBinding, FlowValues, ToolNode } from '../../../shared/flows'
 import type { FlowTraceStep } from '../../../shared/flows/runs'
 import { fieldsOf, textOrJson } from '../../../shared/json'
-import { reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
+import type { ToolParam, ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
@@ -32,14 +32,15 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   }
   const source = run.ctx.source || 'flow'
   const context = { ...run.ctx, source, flowId: run.flow.id, nodeId: node.id, filesDir: run.folder }
-  const { success, result = null, note, error, body, path: received } = await run.tools.invoke(tool.id, params, context)
+  const outcome = await run.tools.invoke(tool.id, params, context)
+  const { success, result = null, note, refusal, error, body, path: received } = outcome
   // In a loop, one of many says enough.
   if (note && !run.notes.some(each => each.startsWith(`「${node.label}」`))) run.notes.push(`「${node.label}」${note}`)
   if (tool.runtime !== 'http') await noteFiles(run, ownFiles)
   const facts = { toolId: tool.id, toolName: tool.name, ms: Date.now() - start, params, result }
   run.results.set(node.id, result)
   return success
-    ? takeAnswer(run, node, facts, received)
+    ? takeAnswer(run, node, facts, refusal?.reason, received)
     : fail(run, node, withReason(facts, error || '执行失败', body), facts)
 }
 
@@ -69,12 +70,18 @@ const isLeftEmpty = ({ data }: RunState, { from, value }: FlowParamBinding): boo
 
 type CallFacts = Pick<FlowTraceStep, 'toolId' | 'toolName' | 'ms' | 'params' | 'result'>
 
-async function takeAnswer(run: RunState, node: ToolNode, facts: CallFacts, received: string | undefined): Outcome {
+/** `reported` is what the other side says of its failure. */
+async function takeAnswer(
+  run: RunState,
+  node: ToolNode,
+  facts: CallFacts,
+  reported: string | undefined,
+  received: string | undefined,
+): Outcome {
   const { result } = facts
   run.data.last = result
   run.typed.last = undefined
   for (const { name, path } of node.store.vars) keepValue(run, name, fieldOf(result, path))
-  const reported = reportedFailure(result)
   if (reported && !isTested(run, node, result)) {
     return fail(run, node, withReason(facts, reported, lastPrintedIn(result)), facts)
   }

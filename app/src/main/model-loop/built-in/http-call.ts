@@ -2,7 +2,7 @@
 
 import { isWebAddress } from '../../../shared/addresses'
 import { fieldsOf } from '../../../shared/json'
-import { reportedFailure } from '../../../shared/tools'
+import { asFailure, refusalIn } from '../../../shared/refusals'
 import { answerText } from '../../../system/answer-text'
 import { inDeclaredCharset } from '../../../system/body-charset'
 import { refuseWithEmpty, saysNothing, takesOne } from '../../../system/deletions'
@@ -12,6 +12,7 @@ import { afterSending, isLostBehind, neverSent } from '../../../system/lost-answ
 import { fileIn, saveReceived } from '../../../system/received-files'
 import { errorText, percentDecoded } from '../../../system/util'
 import { keyMask, maskAddress, withoutSecretsOf } from '../../connections/external/masking'
+import { isQuestion } from '../outside-calls'
 import type { ToolArguments } from './context'
 
 const EXCHANGE_MS = 60_000
@@ -36,6 +37,7 @@ interface HttpCallResult {
   path?: string
   error?: string
   mayBeDone?: true
+  partlyDone?: true
 }
 
 interface Call {
@@ -84,10 +86,12 @@ function requestOf({ headers: given }: CalledService, method: string, value: unk
 }
 
 /** "force" alone says something, and "status=" doesn't. */
-const emptyFilters = (path: string, body: unknown): string[] => [
-  ...Array.from(path.matchAll(/[?&]([^=&#]+)=(?=&|#|$)/g), ([, name]) => percentDecoded(name!)),
-  ...Object.entries(fieldsOf(body)).flatMap(([name, value]) => (saysNothing(value) ? name : [])),
-]
+function emptyFilters(path: string, body: unknown): string[] {
+  const [, query = ''] = path.replace(/#.*/s, '').split('?')
+  const pairs = query.split('&').filter(pair => pair.endsWith('='))
+  const fields = Object.entries(fieldsOf(body)).filter(([, value]) => saysNothing(value))
+  return [...pairs.map(pair => percentDecoded(pair.slice(0, -1))), ...fields.map(([name]) => name)]
+}
 
 interface Called {
   service: CalledService
@@ -109,11 +113,13 @@ async function resultOf(
     const { path, bytes, type } = await saveReceived(answer.body, file, folder)
     return { success: true, status, url, response: `接口返回了一个文件（${type}，${bytes} 字节），已保存`, path }
   }
-  const response = keyMask(secretsIn(service))(await textOf(answer))
-  const reported = ok && reportedFailure(response)
+  const { text, isCut } = await textOf(answer)
+  const response = keyMask(secretsIn(service))(text)
+  const refusal = ok ? refusalIn(response, !isQuestion(method, url)) : undefined
   const lost = isLostBehind(status) && afterSending(method, `接口返回 HTTP ${status}`)
-  const failure = lost || (reported && { error: reported })
-  return { success: ok && !failure, status, url, response, ...failure }
+  const failure = lost || (refusal && asFailure(refusal))
+  const shown = isCut || response.length > MAX_RESPONSE_CHARS ? response.slice(0, MAX_RESPONSE_CHARS) + CUT : response
+  return { success: ok && !failure, status, url, response: shown, ...failure }
 }
 
 /** `status` is that of an answer which broke off. */
@@ -145,7 +151,7 @@ function bodyOf(body: unknown, written: string): string | undefined {
 }
 
 /** Of a long answer the rest is not even fetched. */
-async function textOf({ body, headers }: Response): Promise<string> {
+async function textOf({ body, headers }: Response): Promise<{ text: string; isCut: boolean }> {
   const pieces: Uint8Array[] = []
   let length = 0
   for await (const bytes of body ?? []) {
@@ -154,6 +160,5 @@ async function textOf({ body, headers }: Response): Promise<string> {
     if (length > MAX_RESPONSE_BYTES) break
   }
   const isCut = length > MAX_RESPONSE_BYTES
-  const text = readableJson(answerText(Buffer.concat(pieces), headers, isCut), isCut)
-  return isCut || text.length > MAX_RESPONSE_CHARS ? text.slice(0, MAX_RESPONSE_CHARS) + CUT : text
+  return { text: readableJson(answerText(Buffer.concat(pieces), headers, isCut), isCut), isCut }
 }
