@@ -4,6 +4,7 @@ import { callTools, type ModelRequest, type Reply, startModelServer } from './mo
 
 /** A member's own task goes by its name, its understanding check by its name and "?". */
 const PURPOSES: [purpose: string, mark: string][] = [
+  ['again', '【补问】'],
   ['manager', '【下属多Agent群项目经理（名册）】'],
   ['preReview', '你是任务预审员'],
   ['classify', '【用户本轮要求】'],
@@ -44,6 +45,7 @@ export const planOf = (members: string, plan: object = {}, each: Record<string, 
   })
 
 const USUAL: Record<string, Answer> = {
+  again: ['很难说'],
   preReview: json({ ok: true }),
   plan: planOf('甲 乙 丙<甲乙'),
   // Too short, so that the members' own texts are taken.

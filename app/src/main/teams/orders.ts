@@ -5,6 +5,9 @@
  * in doubt. What an order does is the business of those who obey it.
  */
 
+import { choiceIn, type Words } from '../../system/choices'
+import type { JsonObject } from '../../system/model-replies'
+
 export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
 
 /** Greetings, marks, and words for the present work. None of them makes an order another one. */
@@ -138,6 +141,12 @@ const ASKING =
 
 /** Whether a text may be a mere question. Whether it is one, only a manager can say; so in doubt it may. */
 export const mayAsk = (text: string): boolean => ASKING.test(text)
+
+const STOP: Words<'stop'> = { stop: '停止|停止执行|停止任务|暂停|取消|终止|中止|不要执行|不执行|true|yes|是' }
+
+/** Whether a manager has taken for a stop what the user has said, in words that no table knows. What is to be made never is one. */
+export const isStopFor = (reply: JsonObject | null | undefined, said: string): boolean =>
+  !isWholeGoal(said) && ['stop', '停止', 'action', 'type'].some(name => choiceIn(reply?.[name], STOP) === 'stop')
 
 const GOING_ON = /^(?:继续|接着|恢复|resume|continue)(?:with)?/
 /** Words for the work that was interrupted. */

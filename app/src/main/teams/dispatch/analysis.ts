@@ -11,7 +11,8 @@ import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { Basis, ManagerPendingPlan, RunningAnalysis, UndonePart } from '../manager-state'
 import { presentTeams } from '../managers/records'
-import { numberedLines } from '../prompts/lines'
+import { isStopFor } from '../orders'
+import { numberedLines, STOP_IS_AN_ANSWER } from '../prompts/lines'
 import { isFromAnother, projectOf, titleOf } from '../round'
 import { isElsewhere } from '../rounds/adjustment'
 import { previousRound } from '../rounds/follow-up'
@@ -29,6 +30,8 @@ interface ManagerAnalysis {
   dispatches: unknown[]
   /** What somebody else has said to it was about something else. */
   isOtherMatter: boolean
+  /** The user has only wanted to stop. */
+  isStop: boolean
   /** To a mere question about the split that waits, or about what the teams do. */
   answer: string
 }
@@ -57,7 +60,7 @@ export async function managerAnalyze(
     const ask = (message: string) => askManager(context, group, analysis, message, said)
     const reply = await ask(request)
     if (analysis.isStopped) return null
-    const read = await readAnalysis(reply, remark, question => ask(secondQuestion(said, reply, question)))
+    const read = await readAnalysis(goal, reply, remark, question => ask(secondQuestion(said, reply, question)))
     return analysis.isStopped ? null : read
   } finally {
     context.managerAnalyses.delete(analysis)
@@ -106,23 +109,26 @@ const BASIS: Choice<Basis> = {
 const IS_FOR_GOAL = { field: 'isForGoal', words: YES_OR_NO }
 
 async function readAnalysis(
+  goal: GivenGoal,
   text: string,
   { feedback, isFromAnother: isOthers, work }: Remark,
   ask: (question: string) => Promise<string>,
 ): Promise<ManagerAnalysis> {
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
+  const isStop = !isOthers && isStopFor(reply, feedback || goal.text)
   const isForGoal = isOthers ? await clearChoice(reply, IS_FOR_GOAL, ask) : undefined
   const isOtherMatter = isForGoal?.word === 'no' || isForGoal?.isUnclear === true
   const dispatches = [reply?.dispatches ?? []].flat()
   const answer = (feedback || work) && dispatches.length === 0 ? textsIn(reply?.answer).join('\n') : ''
-  if (!reply?.dispatches && !isOtherMatter && !answer)
+  if (!reply?.dispatches && !isOtherMatter && !isStop && !answer)
     throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
     mode: (dispatches.length > 1 && (await clearChoice(reply, MODE, ask)).word) || 'decompose',
     plan: inWords(reply?.plan),
     dispatches: isOtherMatter ? [] : await withClearBasis(dispatches.filter(isRecord), ask),
     isOtherMatter,
+    isStop,
     answer,
   }
 }
@@ -168,6 +174,7 @@ async function analysisRequest(
     feedback && '这条意见只是提问、没有要求改动方案时，只返回 {"answer": "给用户的回答"}，方案保持不变。',
     isOthers &&
       '这条意见来自群里的另一个人，不是下达总目标的人。先判断它是否针对总目标；打听别的事、另一位客户的咨询或联系方式、另一项任务都不算，这时只返回 {"isForGoal": false}。',
+    !isOthers && STOP_IS_AN_ANSWER,
     `只输出一个 JSON 对象：{"mode":"direct 或 decompose","plan":"总体安排","dispatches":[{"teamId":"名册中 teamId= 后面的值","task":"交给该群项目经理的具体子目标"${hasWork ? ',"basis":"new|last|running"' : ''}}]}`,
     '判定规则：',
     '1. 用户已说明哪个群做哪项任务（或任务与群一一对应）时，mode 为 direct，按用户所说派发，plan 简要写明对应关系。',

@@ -6,13 +6,12 @@ import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { RunningAnalysis } from '../manager-state'
 import { quotedNames } from '../managers/chat'
-import { changeEntry, managerPendingTeamConfirms, requireManager } from '../managers/records'
+import { changeEntry, managerPendingTeamConfirms, requireManager, takePending } from '../managers/records'
 import { lines } from '../prompts/lines'
 import type { TeamRound } from '../round'
 import { roundStatusText } from '../rounds/progress'
 import { stopRound, stopRoundInternal } from '../rounds/stopping'
 import { findTeam } from '../team-store'
-import { takePending } from './splitting'
 
 const roundsOf = (context: TeamContext, groupId: string): TeamRound[] =>
   [...context.rounds.values()].filter(round => context.managerDispatch.get(round.id) === groupId && isActive(round))

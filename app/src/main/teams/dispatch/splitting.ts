@@ -5,13 +5,14 @@ import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import type { ManagerDispatch, ManagerPendingPlan } from '../manager-state'
 import { voicesOf } from '../managers/chat'
-import { changeEntry, dropEntry, emitManagerState, requireManager } from '../managers/records'
+import { changeEntry, dropEntry, emitManagerState, requireManager, takePending } from '../managers/records'
 import { mayAsk } from '../orders'
 import { isFromAnother, type Sender } from '../round'
 import { previousRound } from '../rounds/follow-up'
 import { historyOf } from '../rounds/opening'
 import { findTeam } from '../team-store'
 import { managerAnalyze, normalizeManagerDispatches } from './analysis'
+import { stopGroup } from './group-work'
 import { handOut } from './handing-out'
 
 type Goal = Pick<ManagerPendingPlan, 'text' | 'historyId' | 'sender' | 'projectDir'>
@@ -38,6 +39,12 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
     const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, remark)
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })
+      return { status: 'stopped' as const }
+    }
+    if (analysis.isStop) {
+      if (waiting) context.managerPending.set(groupId, waiting)
+      else dropEntry(context, groupId, goal.historyId)
+      manager('inspect', stopGroup(context, groupId, feedback || goal.text))
       return { status: 'stopped' as const }
     }
     if (waiting && analysis.isOtherMatter) return keepWaiting(context, groupId, waiting, refusalOf(waiting, feedback))
@@ -111,15 +118,6 @@ function basisInWords(
   return basis === 'last'
     ? `📌 「${teamName}」：针对上次的成果「${name}」。`
     : `📌 「${teamName}」：另写新文件，上次的成果「${name}」保持不变；要在它的基础上修改，请写明文件名再发送一次。`
-}
-
-/** The split that waits, which waits no longer. */
-export function takePending(context: TeamContext, groupId: string): ManagerPendingPlan {
-  const pending = context.managerPending.get(groupId)
-  if (!pending) throw new Error('当前没有待确认的拆解方案')
-  context.managerPending.delete(groupId)
-  emitManagerState(context, groupId)
-  return pending
 }
 
 export function acceptSplit(context: TeamContext, groupId: string, added = '', sender?: Sender) {

@@ -14,6 +14,7 @@ import { asText, errorText, put, trimmed, uuid } from '../../../system/util'
 import { chatHistory } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { tellPhone } from '../forwarding'
+import type { ManagerPendingPlan } from '../manager-state'
 import { normalizeNotify } from '../notify'
 import { memoryFromLines, pmOf } from '../records'
 import { findTeam, requireTeam, saveTeams } from '../team-store'
@@ -77,6 +78,15 @@ export function emitManagerState(context: TeamContext, managerId: string): void 
     pendingTeamConfirms,
     cutGoals,
   })
+}
+
+/** The split that waits, which waits no longer. */
+export function takePending(context: TeamContext, groupId: string): ManagerPendingPlan {
+  const pending = context.managerPending.get(groupId)
+  if (!pending) throw new Error('当前没有待确认的拆解方案')
+  context.managerPending.delete(groupId)
+  emitManagerState(context, groupId)
+  return pending
 }
 
 export function saveManager(context: TeamContext, input: ManagerInput): ManagerDetail {

@@ -3,7 +3,7 @@ import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
-import { ANSWER_IS_FILE, labelled, lines } from './lines'
+import { ANSWER_IS_FILE, labelled, lines, STOP_IS_AN_ANSWER } from './lines'
 import { recentMemory } from './pm-frame'
 
 const REVIEWED_CHARS = 30_000
@@ -45,6 +45,7 @@ export const followUpRequest = (message: string, previous: TeamHistoryEntry, { h
     '· memory = 用户要改变你的记忆规则或工作方式（例如：以后视频文案先给我审核；以后找图用关键词搜索、不用视觉识别）；' +
       '把它整理成一条记忆规则请用户确认，不执行任何具体任务。',
     '拿不准是 new 还是 modify 时，填 modify。',
+    STOP_IS_AN_ANSWER,
     '返回 JSON 形如：',
     JSON.stringify({
       type: 'question|modify|memory|new',
@@ -111,6 +112,7 @@ export const planRequest = (round: RoundCheckpoint): string =>
     planTemplate(round._modifyNote !== ''),
     PLAN_RULES,
     round._modifyNote !== '' && CHANGES_RULE,
+    STOP_IS_AN_ANSWER,
   )
 
 const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): string =>
@@ -193,6 +195,7 @@ export const adjustmentRequest = (message: string, statusLines: string, about?: 
     about && labelled('【正在等用户确认的计划】', about.plan),
     `【当前执行状态】\n${statusLines}`,
     '请判断是否需要调整某些主业务Agent的方向或内容。只是询问进展或情况、没有提出要求时，action 填 question，并在 summary 里回答。',
+    !about?.isFromAnother && STOP_IS_AN_ANSWER,
     `返回 JSON：{${about?.isFromAnother ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
       '"correction": "给这些成员的修改指令（action 为 adjust 时必填）"}',
   )

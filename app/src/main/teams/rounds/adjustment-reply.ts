@@ -1,10 +1,11 @@
 /** What the project manager makes of a message to work that is on its way. */
 import { type Choice, clearChoice, wordsFor, YES_OR_NO } from '../../../system/choices'
 import { readObject, textsIn, UNFINISHED_REPLY, withoutThoughts } from '../../../system/model-replies'
+import { isStopFor } from '../orders'
 
 export interface Adjustment {
   /** Nothing where it hasn't said, or not clearly. */
-  action: 'adjust' | 'question' | 'acknowledge' | undefined
+  action: 'adjust' | 'question' | 'acknowledge' | 'stop' | undefined
   /** Of what somebody else has said than who has given the goal. */
   isForTask: boolean
   summary: string
@@ -13,7 +14,7 @@ export interface Adjustment {
   targets: string[]
 }
 
-const ACTION: Choice<NonNullable<Adjustment['action']>> = {
+const ACTION: Choice<'adjust' | 'question' | 'acknowledge'> = {
   field: 'action|动作|操作|处理',
   words: {
     adjust: '需要调整|调整|修改|更正|纠正|补充|modify|modified|change|edit|correct|revise|update|adjustment',
@@ -26,6 +27,7 @@ const IS_FOR_TASK = { field: 'isForTask', words: YES_OR_NO }
 
 /** Fails where the reply breaks off. */
 export async function readAdjustment(
+  said: string,
   text: string,
   ask: (question: string) => Promise<string>,
   { isFromAnother = false } = {},
@@ -33,10 +35,11 @@ export async function readAdjustment(
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
   const isDoubtful = !reply
+  const isStop = !isFromAnother && isStopFor(reply, said)
   const read = <Word extends string>(choice: Choice<Word>) => clearChoice(reply, choice, ask, { isDoubtful })
   const meant = isFromAnother ? await read(IS_FOR_TASK) : undefined
   const isRefused = meant?.isUnclear === true || meant?.word === 'no'
-  const action = isRefused ? undefined : (await read(ACTION)).word
+  const action = isRefused ? undefined : isStop ? 'stop' : (await read(ACTION)).word
   return {
     action,
     isForTask: !isRefused && (meant?.word === 'yes' || action === 'adjust'),

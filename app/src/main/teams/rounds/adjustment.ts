@@ -16,7 +16,7 @@ import { type Goal, isFromAnother, memberName, projectOf, type TeamRound, titleO
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { type Adjustment, readAdjustment } from './adjustment-reply'
-import { saveRound } from './checkpoint'
+import { saveRoundNow } from './checkpoint'
 import { decide } from './decisions'
 import { resolveMember } from './plan-reply'
 import { whereItIs } from './progress'
@@ -80,7 +80,7 @@ export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, o
     if (!onTaken) relayUserAdjustmentToManager(context, round, said.text, false)
     if (takeIn(context, round, said)) judgeLater(round, followUpOn(context, round, said.text))
   }
-  saveRound(context, round)
+  saveRoundNow(context, round)
   return answerOf(round)
 }
 
@@ -137,6 +137,7 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
   pmSays(context, round, 'ack', receipt, { zeroToken: true })
   try {
     const reply = await judge(context, round, text)
+    if (reply.action === 'stop') return stopByWord(context, round, text)
     const isQuestion = reply.action === 'question' && mayAsk(text)
     if (isQuestion) round.userText = round.userText.replace(addedToGoal(text), '')
     correct(context, round, text, reply)
@@ -164,7 +165,7 @@ async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): 
   }
   relayUserAdjustmentToManager(context, round, said.text, false)
   if (takeIn(context, round, said)) correct(context, round, said.text, reply)
-  saveRound(context, round)
+  saveRoundNow(context, round)
 }
 
 /** A mere question changes no plan. What wants more, or can't be judged, is for the plan. */
@@ -172,6 +173,7 @@ async function hearQuestion(context: TeamContext, round: TeamRound, said: Goal):
   pmSays(context, round, 'ack', '收到，我先看一下。', { zeroToken: true })
   const reply = await judgeWithGoal(context, round, said.text)
   if (round.stopped) return
+  if (reply?.action === 'stop') return stopByWord(context, round, said.text)
   if (reply?.action === 'question' && reply.summary) {
     const answer = `答：${reply.summary}`
     pmSays(context, round, 'inspect', answer, { generated: 'model', adjust: true })
@@ -180,7 +182,7 @@ async function hearQuestion(context: TeamContext, round: TeamRound, said: Goal):
   }
   relayUserAdjustmentToManager(context, round, said.text, false)
   if (takeIn(context, round, said)) correct(context, round, said.text, reply)
-  saveRound(context, round)
+  saveRoundNow(context, round)
 }
 
 /** Nothing where that fails. */
@@ -207,7 +209,7 @@ async function judge(
   const purpose = '过程调整评估'
   const body = adjustmentRequest(message, whereItIs(context, round), about)
   const { text } = await pmTask(context, round, { purpose, body })
-  return readAdjustment(text, askBack(context, round, purpose, text, message), about)
+  return readAdjustment(message, text, askBack(context, round, purpose, text, message), about)
 }
 
 function correct(context: TeamContext, round: TeamRound, text: string, reply: Adjustment | undefined): void {

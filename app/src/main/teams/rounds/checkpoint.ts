@@ -21,6 +21,17 @@ export function saveRound(context: TeamContext, round: TeamRound): void {
     .catch(error => tellFailure(context, error))
 }
 
+/** Before anybody is told that it is taken: what the user has said survives a kill in the next moment. */
+export function saveRoundNow(context: TeamContext, round: TeamRound): void {
+  if (!isActive(round) || round.stopped || !hasRecord(context, round)) return
+  const { deps } = context
+  try {
+    deps.storeWrite(deps.secretProtector(), recordName(round.scope, round.teamId), serializeRound(round))
+  } catch (error) {
+    tellFailure(context, error)
+  }
+}
+
 /** At once: no kill may leave a round that has ended as one to resume. */
 export function clearRound(context: TeamContext, round: TeamRound): void {
   if (!hasRecord(context, round)) return

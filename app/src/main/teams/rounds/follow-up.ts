@@ -11,18 +11,19 @@ import { errorText, truncate } from '../../../system/util'
 import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
-import { declines, resumes } from '../orders'
+import { declines, isStopFor, resumes } from '../orders'
 import { followUpRequest } from '../prompts/planning'
 import type { TeamRound } from '../round'
 import { pmSays, systemSays } from '../round-chat'
 import { appendMemory } from '../round-home'
+import { stopByWord } from './adjustment'
 import { awaitPlanConfirm } from './decisions'
 import { isThere, readResult } from './last-result'
 import { missingDeliverable } from './moved-work'
 
 /** What the project manager takes the message for. Each kind has a text of its own, which may be empty. */
 interface FollowUpClass {
-  type: 'question' | 'modify' | 'memory' | 'new'
+  type: 'question' | 'modify' | 'memory' | 'new' | 'stop'
   answer: string
   memoryRule: string
   instruction: string
@@ -69,6 +70,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   const isPlain = previous.status === 'stopped' && resumes(said, previous.userText) === true
   const kind = isPlain ? GOES_ON : await pmClassify(context, round, previous)
   await round._judged
+  if (kind.type === 'stop') stopByWord(context, round, said)
   if (round.stopped) return false
   if (kind.type === 'new') {
     round.prevHistory = null
@@ -111,6 +113,7 @@ async function pmClassify(context: TeamContext, round: TeamRound, previous: Team
     const { text } = await pmTask(context, round, { purpose: '需求分类', body })
     const { object, cut } = readObject(text, 'last')
     const reply = object ?? cut
+    if (isStopFor(reply, round.userText)) return { ...GOES_ON, type: 'stop' }
     const ask = askBack(context, round, '需求分类', text)
     const { word } = await clearChoice(reply, TYPE, ask, { isDoubtful: !reply })
     const said = (field: string) => (reply ? wordsFor(reply, field) : '')
@@ -127,7 +130,7 @@ async function pmClassify(context: TeamContext, round: TeamRound, previous: Team
   }
 }
 
-const TYPE: Choice<FollowUpClass['type']> = {
+const TYPE: Choice<Exclude<FollowUpClass['type'], 'stop'>> = {
   field: 'type|类型|类别',
   words: {
     question: '提问|询问|疑问|问题|询问过程|询问结果',

@@ -8,7 +8,7 @@ import { detMergeFinal } from '../delivery/unreviewed-merge'
 import type { TeamRound } from '../round'
 import { pmSays, setStatus, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
-import { saveRound } from './checkpoint'
+import { saveRoundNow } from './checkpoint'
 import { endRound } from './ending'
 import { followUp } from './follow-up'
 import { agreeOnPlan } from './planning'
@@ -39,13 +39,13 @@ async function carryOut(context: TeamContext, round: TeamRound, isResumed: boole
   if (isResumed) {
     setStatus(context, round, round._plan ? 'running' : 'planning')
     if (round._plan) {
-      saveRound(context, round)
+      saveRoundNow(context, round)
       systemSays(context, round, '🔄 正按上次锁定的契约从中断处继续执行剩余步骤（已完成部分不重做）…')
       return executePlan(context, round, round._plan, policy)
     }
     systemSays(context, round, '🔄 上次任务中断于计划阶段，重新分析拆解…')
   }
-  saveRound(context, round)
+  saveRoundNow(context, round)
   announce(context, round, policy)
   if (round.prevHistory && (await followUp(context, round, round.prevHistory))) return
   const plan = await agreeOnPlan(context, round, policy)

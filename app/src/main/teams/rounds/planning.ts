@@ -7,11 +7,13 @@ import { ableTeam } from '../able-members'
 import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
+import { isStopFor } from '../orders'
 import { planRequest, planRetryRequest } from '../prompts/planning'
 import type { Decision, TeamPlan, TeamRound } from '../round'
 import { pmSays, setStatus } from '../round-chat'
 import { teamOf } from '../round-home'
-import { saveRound } from './checkpoint'
+import { stopByWord } from './adjustment'
+import { saveRound, saveRoundNow } from './checkpoint'
 import { awaitPlanConfirm } from './decisions'
 import { isPlan, readPlan, unassignedIn, withClearMakes } from './plan-reply'
 
@@ -28,6 +30,10 @@ export async function agreeOnPlan(
     await round._judged
     const goal = round.userText
     const plan = await pmDecompose(context, round, asked)
+    if (plan === 'stop') {
+      stopByWord(context, round, lastSaidIn(round))
+      break
+    }
     // What was said meanwhile belongs into the plan too.
     await round._judged
     if (!round.stopped && round.userText !== goal) continue
@@ -43,7 +49,7 @@ export async function agreeOnPlan(
     round.stopped ||= decision.cancel
     if (round.stopped) break
     takeDecision(round, decision)
-    saveRound(context, round)
+    saveRoundNow(context, round)
     if (decision.accept) break
     pmSays(context, round, 'progress', '已收到你的调整意见，我重新制定执行计划…')
   }
@@ -59,8 +65,15 @@ function takeDecision(round: TeamRound, { accept, feedback }: Decision): void {
   round._plan = null
 }
 
+/** Without the goal that it was added to. */
+const lastSaidIn = ({ userText }: TeamRound): string => userText.split(/\n【用户[^】]*】/).at(-1)!
+
 /** Questions that were asked before have had their answer, which is in the goal. */
-async function pmDecompose(context: TeamContext, round: TeamRound, answered: readonly string[]): Promise<TeamPlan> {
+async function pmDecompose(
+  context: TeamContext,
+  round: TeamRound,
+  answered: readonly string[],
+): Promise<TeamPlan | 'stop'> {
   const ask = async (purpose: string, body: string) => {
     const { text } = await pmTask(context, round, { purpose, body, attachments: round.attachments })
     return { text, reply: readObject(text, 'last').object }
@@ -68,6 +81,7 @@ async function pmDecompose(context: TeamContext, round: TeamRound, answered: rea
   const request = planRequest(round)
   const team = () => ableTeam(context, teamOf(context, round))
   const first = await ask('任务拆解', request)
+  if (isStopFor(first.reply, lastSaidIn(round))) return 'stop'
   const unassigned = isPlan(first.reply) ? unassignedIn(team(), first.reply) : []
   const isUsable = isPlan(first.reply) && unassigned.length === 0
   const second = isUsable ? first : await ask('任务拆解重试', planRetryRequest(request, first.text, unassigned))

@@ -14,22 +14,28 @@ import { isElsewhere } from './adjustment'
 import { readAdjustment } from './adjustment-reply'
 import { progressOf } from './progress'
 
-/** Nothing for what wants more, and for what can't be judged. */
-export async function answerToQuestion(context: TeamContext, team: TeamRecord, said: Goal): Promise<string> {
+/** Nothing for what wants more, and for what can't be judged. The question may be whether to stop. */
+export async function answerToQuestion(
+  context: TeamContext,
+  team: TeamRecord,
+  said: Goal,
+): Promise<{ answer: string } | 'stop' | undefined> {
   const waiting = waitingGoal(context, team.id)
-  if (!waiting || said.forceNew || !mayAsk(said.text) || isWholeGoal(said.text)) return ''
-  if (resumes(said.text, waiting.text) === true || isElsewhere(said, waiting.projectDir)) return ''
-  if (waiting.sender && isFromAnother(waiting, said)) return ''
+  if (!waiting || said.forceNew || !mayAsk(said.text) || isWholeGoal(said.text)) return undefined
+  if (resumes(said.text, waiting.text) === true || isElsewhere(said, waiting.projectDir)) return undefined
+  if (waiting.sender && isFromAnother(waiting, said)) return undefined
   const about = { goal: waiting.text, openQuestions: waiting.problem ? [waiting.problem] : [], isFromAnother: false }
   const body = adjustmentRequest(said.text, progressOf(context, team, undefined), about)
   const ask = (message: string) => askAside(context, team, { message, userWords: said.text, purpose: '过程调整评估' })
   try {
     const reply = await ask(pmPrompt(ableTeam(context, team), body))
-    const { action, summary } = await readAdjustment(reply, question => ask(secondQuestion(said.text, reply, question)))
-    return action === 'question' ? summary : ''
+    const askBack = (question: string) => ask(secondQuestion(said.text, reply, question))
+    const { action, summary } = await readAdjustment(said.text, reply, askBack)
+    if (action === 'stop') return 'stop'
+    return action === 'question' && summary ? { answer: summary } : undefined
   } catch (error) {
     context.log(`过程调整评估失败: ${errorText(error)}`)
-    return ''
+    return undefined
   }
 }
 

@@ -209,6 +209,16 @@ test('a kill right after a stop leaves the round its one row, and its folder not
   expect(team.afterKill().get(team.id).history).toEqual([])
 })
 
+test('a goal, and what is said to it, survive a kill right after the answer', async () => {
+  const team = await teamAtWork({ plan: STALLS })
+  await team.say(GOAL)
+  const restarted = () => team.afterKill().get(team.id).round
+  expect(restarted()).toMatchObject({ status: 'interrupted', userText: GOAL })
+  await team.hasAsked('plan')
+  await team.say('封面用蓝色')
+  expect(restarted()).toMatchObject({ userText: `${GOAL}\n【用户补充要求】封面用蓝色` })
+})
+
 test('a kill right after a delivery leaves a finished round, not one to resume', async () => {
   const team = await teamAtWork({ plan: planOf('甲') })
   const restarted = Promise.withResolvers<ReturnType<typeof team.afterKill>>()

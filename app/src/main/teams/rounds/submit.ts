@@ -76,12 +76,13 @@ async function requireAnswers(
 /** Answers nothing where the text is for the work itself. */
 async function tellAsked(context: TeamContext, teamId: string, said: Goal): Promise<SubmitAnswer | undefined> {
   const wasBusy = isBusy(context, teamId)
-  const answer = await answerToQuestion(context, workingTeam(context, teamId), said)
+  const asked = await answerToQuestion(context, workingTeam(context, teamId), said)
   const team = workingTeam(context, teamId)
+  if (asked === 'stop') return obey(context, team, 'stop', said)
   // What it was about may have been given up meanwhile.
-  if (!answer && (!wasBusy || isBusy(context, teamId))) return undefined
+  if (!asked && (!wasBusy || isBusy(context, teamId))) return undefined
   userSays(context, team, said)
-  if (answer) pmReplies(context, team, answer)
+  if (asked) pmReplies(context, team, asked.answer)
   else pmAnswers(context, team, progressOf(context, team, historyOf(context, teamId)[0]))
   return { order: 'progress' }
 }

@@ -106,6 +106,8 @@ export interface Row {
   note: string
   /** That of the text which says so. */
   sentence?: string
+  /** The relation that holds if the text denies nothing after all. */
+  unless?: string
 }
 
 /** With the text, what it says itself counts for more than what the model has made of it. */
@@ -151,8 +153,14 @@ function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evide
   if (!s || !value) return '清洗后主语或宾语为空'
   const found = evidence?.(s, value)
   // What denies a relation stays as it was written, for the review.
-  const p = standard ? relationAsSaid(standard, item.denied, found) : predicate
-  const row = { s, p, note: trimmed(item.note).slice(0, 200), sentence: found?.sentence }
+  const said = standard ? relationAsSaid(standard, item.denied, found) : { relation: predicate }
+  const row = {
+    s,
+    p: said.relation,
+    unless: said.unless,
+    note: trimmed(item.note).slice(0, 200),
+    sentence: found?.sentence,
+  }
   return relation && isLiteralRelation(relation)
     ? { ...row, o: '', lit: value + exceptionBehind(value, found?.sentence) }
     : { ...row, o: value, lit: '' }

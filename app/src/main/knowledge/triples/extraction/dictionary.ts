@@ -31,6 +31,12 @@ const DENIAL = /[不非未无没勿免禁拒]|除外|以外|例外/
 
 export const denies = (text: string): boolean => DENIAL.test(text)
 
+/** Words that forbid or exclude, as rules do. "无害化", "非承重" and "不锈钢" deny nothing. */
+const FORBIDS =
+  /[不勿](?:得|应|该|准|许|可(?!抗)|能|宜|再|由|以|予|属|在|归|适用|符合|位于|包[括含])|禁止|严禁|[无不]需|无须|无权|免除|并非|除外|以外|例外/
+
+export const forbids = (text: string): boolean => FORBIDS.test(text)
+
 /** The limit that stands last in a text: "不低于80%且不超过" is an upper one. */
 export function limitIn(text: string): string {
   const found = LIMITS.map(([pattern, key]) => ({

@@ -131,6 +131,10 @@ test.each([
   ['步距不得超过1.8m。', '步距', '最小限值', '1.8m', '不得超过', '最大限值'],
   ['塔吊不应当由甲公司检修。', '塔吊', '责任单位', '甲公司', undefined, '不应当由…检修'],
   ['无障碍电梯由甲公司检修。', '无障碍电梯', '责任单位', '甲公司', '无', '责任单位'],
+  ['废油无害化处置由环保公司承担。', '废油', '责任单位', '环保公司', undefined, '责任单位'],
+  ['废油无害化处置由环保公司承担。', '废油', '责任单位', '环保公司', null, '责任单位'],
+  ['非承重墙拆除由乙公司负责。', '墙', '责任单位', '乙公司', false, '责任单位'],
+  ['仓库不得位于3号楼。', '仓库', '所在部位', '3号楼', '', '不得位于'],
   ['仓库不得位于3号楼。', '仓库', '所在部位', '3号楼', 'none', '不得位于'],
   ['仓库不得位于3号楼。', '仓库', '所在部位', '3号楼', '仓库不得位于3号楼', '不得位于'],
   ['步距不符合 6.2.3 条。', '步距', '违反条款', '6.2.3', undefined, '违反条款'],
@@ -219,6 +223,19 @@ test.each<[string, Script]>([
   expect(said()).toHaveLength(created)
   expect(said().slice(0, 2)).toEqual(['甲1|最大限值|"1.8m"', '甲2|最大限值|"1.8m"'])
   expect(errors).toEqual([expect.stringContaining('没有写完或读不全')])
+})
+
+test('what the text seems to deny and the model hasn’t is asked about once more', async () => {
+  const items = [
+    { s: '仓库', p: '所在部位', o: '3号楼', denied: '' },
+    { s: '损失', p: '责任单位', o: '甲方', denied: '无' },
+    { s: '脚手架', p: '责任单位', o: '乙公司', denied: '' },
+  ]
+  const { start, ended, said, server } = await extraction([[JSON.stringify(items)], ['{"1": "是", "2": "否"}']])
+  start({ text: '仓库不得位于3号楼。损失不能修复时由甲方承担。脚手架由乙公司搭设。' })
+  expect(await ended()).toMatchObject({ llmCalls: 2, errors: [] })
+  expect(server.requests[1]!.body.messages[1]!.content).toContain('原文：损失不能修复时由甲方承担。')
+  expect(said()).toEqual(['仓库|不得位于|3号楼', '损失|责任单位|甲方', '脚手架|责任单位|乙公司'])
 })
 
 test('a provider that wants money is not asked again about the same text', async () => {

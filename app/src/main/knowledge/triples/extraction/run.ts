@@ -7,6 +7,7 @@ import type { BackendClient } from '../../../connections/backend/dsh-client'
 import { askOnce } from '../../../connections/llm-once'
 import { AskError } from '../../../connections/question'
 import type { TavrinService } from '..'
+import { doubtsRequest, settleDoubts } from './denials'
 import { buildMessages, normalizeTriples, parseTriples, type Reply, type Row } from './dialogue'
 import { relationKeys } from './dictionary'
 import { evidenceIn } from './evidence'
@@ -116,15 +117,17 @@ async function extractChunk(run: Run, piece: Chunk, number: number): Promise<boo
   const place = `${number}/${job.totalChunks}`
   job.phase = `抽取 ${place}（${piece.name}）`
   const { reply, failure } = await ask(run, piece, number)
+  const found = reply && normalizeTriples(reply.items, run.dictKeys, evidenceIn(piece.text, piece.name))
+  if (found) await lookAgain(run, found.rows)
   if (job.stopRequested) return false
   job.doneChunks++
-  if (!reply) {
+  if (!found) {
     job.errors.push(`第 ${number} 段（${piece.name}）抽取失败：${failure}（已自动重试，可稍后重新抽取或更换模型）`)
     job.log.push(`第 ${place} 段已跳过（多次重试仍无内容）`)
     return false
   }
   const { items, isWhole } = reply
-  const { rows, dropped } = normalizeTriples(items, run.dictKeys, evidenceIn(piece.text, piece.name))
+  const { rows, dropped } = found
   job.rejected += dropped.length
   job.droppedSample = [...job.droppedSample, ...dropped.slice(0, 3).map(({ reason }) => reason)].slice(0, 10)
   job.log.push(`第 ${place} 段：模型给出 ${items.length} 条，通过 ${rows.length} 条，丢弃 ${dropped.length} 条`)
@@ -169,9 +172,23 @@ async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: Re
   }
 }
 
+/** At what the text seems to deny, though the model has quoted no denial. Without an answer the text's words stay. */
+async function lookAgain(run: Run, rows: readonly Row[]): Promise<void> {
+  const doubtful = rows.filter(({ unless, sentence }) => unless && sentence)
+  if (doubtful.length === 0 || run.job.stopRequested) return
+  const { job, dsh, signal } = run
+  job.llmCalls++
+  const system = '你只核对原文，只输出一个 JSON 对象，不要解释。'
+  const question = { modelConfig: run.getModel(), system, user: doubtsRequest(doubtful), dsh, signal }
+  const answer = await askOnce({ ...question, timeoutMs: 180_000, temperature: 0 }).catch(error => {
+    job.log.push(`有 ${doubtful.length} 条没能再核对一次：${errorText(error)}`)
+  })
+  if (answer) settleDoubts(doubtful, answer.text)
+}
+
 async function insert({ job, tavrin, reviews }: Run, { name, index, total }: Chunk, rows: Row[]): Promise<void> {
   const source = `AI抽取:${name}`
-  const inputs = rows.map(({ sentence: _, ...row }) => ({ ...row, source, weight: 1 }))
+  const inputs = rows.map(({ sentence: _, unless: __, ...row }) => ({ ...row, source, weight: 1 }))
   const batch = await tavrin.addTriples(job.kbId, inputs)
   job.created += batch.created
   job.duplicated += batch.dup
