@@ -33,6 +33,15 @@ export const STALLS: Reply = ['写到一半', { stall: true }]
 export const REFUSES: Reply = { status: 401, error: 'invalid api key' }
 export const saves = (path: string, content: string): Reply => callTools(['save_file', { path, content }])
 
+/** A text between the marks that the request names. */
+export function marked(request: string, text: string, file = ''): string {
+  const [, sign = ''] = /【交付(\d{4})】/.exec(request) ?? []
+  return `【交付${sign}${file && `：${file}`}】\n${text}\n【完${sign}】`
+}
+export const handsIn =
+  (text: string) =>
+  (asked: Asked): Reply => [marked(asked.text, text)]
+
 /** "丙<甲乙" is member 丙, who depends on 甲 and 乙. */
 export const planOf = (members: string, plan: object = {}, each: Record<string, object> = {}): Reply =>
   json({

@@ -65,8 +65,8 @@ export interface TeamAssignment extends PlannedAssignment {
   seen?: string[]
   resultText: string
   artifacts: TeamFile[]
-  /** One of them that holds what it has answered. */
-  answerFile?: string
+  /** Those of them that hold what it has answered. */
+  answerFiles?: string[]
   /** There are so many more, of which only the newest are listed. */
   unlistedFiles: number
   tokens: Tokens | null

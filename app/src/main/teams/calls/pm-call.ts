@@ -1,4 +1,5 @@
 /** One request to a team's project manager. Calls and tokens are counted, not limited. */
+import type { HandedIn } from '../../../shared/handed-in'
 import type { Attachment } from '../../../shared/tasks'
 import { ableTeam } from '../able-members'
 import type { TeamContext } from '../context'
@@ -14,6 +15,8 @@ interface PmCall {
   body: string
   /** The same for a model without tools, where it is to write a file. */
   textBody?: string
+  /** Of the marks that it names. */
+  sign?: string
   attachments?: Attachment[]
   /** False for an answer in words. */
   json?: boolean
@@ -24,14 +27,14 @@ interface PmCall {
 interface PmReply {
   text: string
   files: TeamFile[]
-  /** It had no tools to write files with. */
-  isTextOnly: boolean
+  /** What stood between marks. */
+  handedIn: HandedIn[]
 }
 
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或该步输入过大，可拆小任务、换更快的模型，或检查后台是否正常'
 
 export async function pmTask(context: TeamContext, round: TeamRound, call: PmCall): Promise<PmReply> {
-  const { purpose, body, textBody, attachments = [], json, isBare } = call
+  const { purpose, body, textBody, sign, attachments = [], json, isBare } = call
   if (round.stopped) throw failure(purpose, { status: 'stopped', error: '' })
   const team = teamOf(context, round)
   const { modelConfigId, skillIds, pluginId, pluginIds } = team.pm
@@ -49,6 +52,7 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
       attachments,
     },
     textRequest: textBody && requestOf(textBody),
+    sign,
     timeoutMs: team.policy.taskTimeoutMs,
     userWords: userWordsOf(round),
     purpose,
@@ -61,8 +65,7 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
   // A call that came to nothing has cost something all the same.
   if (task) addTokens(round.pmTokens, task.totalTokens)
   if (end.status !== 'done' || !task) throw failure(purpose, end)
-  const isTextOnly = task.steps.at(-1)?.isTextOnly === true
-  return { text: replyOf(task), files: task.artifacts, isTextOnly }
+  return { text: replyOf(task), files: task.artifacts, handedIn: task.steps.at(-1)?.handedIn ?? [] }
 }
 
 const failure = (purpose: string, { status, error }: TaskEnd): Error =>

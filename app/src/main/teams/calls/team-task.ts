@@ -14,6 +14,8 @@ interface TeamTask {
   params: StartTaskParams
   /** The request for a model without tools, where that must do its work another way. */
   textRequest?: string | undefined
+  /** Of the marks between which the request wants texts handed in. */
+  sign?: string | undefined
   /** Those that the request names by their paths. */
   namedFiles?: readonly Attachment[]
   timeoutMs: number
@@ -50,7 +52,7 @@ export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask
 
 function handToRunner(
   context: TeamContext,
-  { params, textRequest, namedFiles, userWords, localCommandText, by, purpose }: TeamTask,
+  { params, textRequest, sign, namedFiles, userWords, localCommandText, by, purpose }: TeamTask,
 ) {
   // Among so many fixed rules the goal's own language is easily lost.
   const message = withLanguageRule(params.message ?? '')
@@ -60,6 +62,7 @@ function handToRunner(
     {
       plainAttachments: true,
       textRequest: textRequest && withLanguageRule(textRequest),
+      ...(sign && { sign }),
       namedFiles,
       skipLocalCommands: localCommandText === undefined,
       localCommandText,

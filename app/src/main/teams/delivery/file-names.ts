@@ -54,6 +54,10 @@ export function cleanContractFileName(proposed: unknown, fallback = defaultContr
   return (/\.[A-Za-z0-9]{1,8}$/.test(name) ? name : `${name}.txt`).slice(0, 120)
 }
 
+/** A plan may also name a chapter, or a letter that is to be sent. */
+export const promisedFiles = (deliverables: readonly string[]): string[] =>
+  deliverables.filter(name => /\.[a-z][a-z0-9]{1,7}(?![a-z0-9])/i.test(name))
+
 /** The Markdown that a Word file was made of lies beside it. */
 export const WORD_DRAFT = /\.内容\d*\.md$/i
 

@@ -51,10 +51,13 @@ export async function ownFiles(
   const files = hasResult
     ? inPlace
     : [...inPlace, ...(await strayFiles(round, assignment)).filter(({ path }) => !taken(path))]
-  const isPromised = ({ name }: TeamFile) => isNamedLike(deliverables, name)
-  const results = files.filter(file => isPromised(file) || !isDraft(file.name))
-  const listed = results.length > 0 ? results : files
-  const ordered = [...listed.filter(isPromised), ...listed.filter(file => !isPromised(file))]
+  /** In the plan's order, and behind them what it doesn't name. */
+  const placeOf = ({ name }: TeamFile) => {
+    const place = deliverables.findIndex(deliverable => isNamedLike([deliverable], name))
+    return place < 0 ? deliverables.length : place
+  }
+  const results = files.filter(file => placeOf(file) < deliverables.length || !isDraft(file.name))
+  const ordered = (results.length > 0 ? results : files).toSorted((one, other) => placeOf(one) - placeOf(other))
   return { files: ordered.slice(0, MOST_FILES), unlisted: Math.max(0, ordered.length - MOST_FILES) }
 }
 

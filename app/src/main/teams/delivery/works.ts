@@ -1,14 +1,12 @@
 /** What each member has made: texts that can be part of a document, and files that stand beside one. */
 import { extname } from 'node:path'
-import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
-import { documentIn } from '../../documents/answered-text'
 import { picturesIn } from '../../documents/picture-count'
 import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
 import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
+import { type AnsweredText, textsOfMember } from './answered-texts'
 import { isNamedLike, stemOf, WORD_DRAFT } from './file-names'
-import { isOnlyReport, textToChange } from './missing-work'
 import { isWordPackage, readArtifactText } from './texts'
 
 export interface Chapter {
@@ -39,8 +37,8 @@ export const gatherWork = (
       const author = memberName(teamOf(context, round), assignment.memberId)
       const files = assignment.artifacts.filter(file => isForUser(round, assignment, file))
       const work = { assignment, author, ...(await sorted(assignment, author, files)) }
-      const text = files.length === 0 ? await answeredWork(round, assignment) : ''
-      if (text) work.documents.push({ author, text, isWord: false, pictures: 0 })
+      const texts = files.length === 0 ? await answeredBefore(round, assignment) : []
+      work.documents.push(...texts.map(({ text }) => ({ author, text, isWord: false, pictures: 0 })))
       return work
     }),
   )
@@ -51,12 +49,11 @@ const isForUser = (round: TeamRound, { contract, deliverables }: TeamAssignment,
   path !== round._pmFirstFile &&
   (!contract || (name !== round.contractDeliverable && isNamedLike(deliverables, name)))
 
-/** Of who has written no file, without what it says around the text. Empty where the answer only tells of work. */
-async function answeredWork(round: TeamRound, assignment: TeamAssignment): Promise<string> {
-  const answer = assignment.resultText.trim()
-  if (assignment.contract || !answer || answer === NO_MODEL_TEXT) return ''
-  return isOnlyReport(answer, await textToChange(round, assignment)) ? '' : documentIn(answer)
-}
+/** Earlier versions of the application have kept short answers in no file. */
+const answeredBefore = async (round: TeamRound, assignment: TeamAssignment): Promise<AnsweredText[]> =>
+  assignment.contract || assignment.answerFiles
+    ? []
+    : textsOfMember(round, { ...assignment, _isAskedAgain: true }, { text: assignment.resultText })
 
 /** Of one member's files, those of the best kind are its work, and the others what it was made of. */
 const KINDS = [/\.docx?$/i, /\.(?:md|markdown|txt)$/i, /\.(?:csv|json)$/i]

@@ -1,35 +1,43 @@
-/** Who has no tools can only answer. What it has written becomes a file, on which others build and which the user keeps. */
-import { join } from 'node:path'
-import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+/** What somebody has answered becomes files, on which others build and which the user keeps. */
+import { basename, join } from 'node:path'
 import { freeFilePath } from '../../../system/free-names'
 import { writeWholeFile } from '../../../system/whole-files'
-import { documentIn } from '../../documents/answered-text'
 import { isDocx, isPlainText } from '../../documents/file-kinds'
-import { isReport, LONGEST_REPORT } from '../../documents/reports'
 import type { TeamFile } from '../round'
-import { cleanContractFileName, fileOf, stemOf } from './file-names'
+import type { AnsweredText } from './answered-texts'
+import { cleanContractFileName, fileOf, isNamedLike, stemOf } from './file-names'
 import { renderDocxBuffer } from './texts'
 
-/** Whether an answer is the work itself, and no report about it. */
-export function isWork(answer: string, isTextOnly: boolean): boolean {
-  const text = answer.trim()
-  if (!text || text === NO_MODEL_TEXT) return false
-  return isTextOnly ? !isReport(text) : text.length > LONGEST_REPORT
+interface Wanted {
+  folder: string
+  /** The files that were promised, in their order. */
+  promised: readonly string[]
+  fallback: string
+  /** Written for earlier answers, whose place a new one takes. */
+  earlier?: readonly string[]
 }
 
-/** Under the name that was promised, or in the place of an earlier answer. */
-export async function writeAnswer(
-  folder: string,
-  answer: string,
-  promised: string | undefined,
-  fallback: string,
-  earlier?: string,
-): Promise<TeamFile> {
-  const path = earlier ?? (await freeFilePath(join(folder, nameFor(cleanContractFileName(promised, fallback)))))
-  const text = documentIn(answer)
-  await writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text.trim()}\n`)
-  return fileOf(path)
+export async function writeAnswers(texts: readonly AnsweredText[], wanted: Wanted): Promise<TeamFile[]> {
+  const { folder, earlier = [] } = wanted
+  const files: TeamFile[] = []
+  for (const [name, parts] of Map.groupBy(texts, text => nameOf(text, texts, wanted))) {
+    const path = earlier.find(file => basename(file) === name) ?? (await freeFilePath(join(folder, name)))
+    const text = parts.map(part => part.text).join('\n\n')
+    await writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text}\n`)
+    files.push(fileOf(path))
+  }
+  return files
 }
 
-/** A text can't pass for a workbook or a picture. */
-const nameFor = (name: string): string => (isDocx(name) || isPlainText(name) ? name : `${stemOf(name)}.md`)
+/** As its author says, or else as was promised. Of one file, several texts are parts. */
+function nameOf(text: AnsweredText, texts: readonly AnsweredText[], { promised, fallback }: Wanted): string {
+  const isNamed = (name: string) => texts.some(({ file }) => file !== '' && isNamedLike([name], file))
+  const unnamed = texts.filter(({ file }) => file === '')
+  const left = promised.filter(name => !isNamed(name))
+  const own = text.file
+    ? (promised.find(name => isNamedLike([name], text.file)) ?? text.file)
+    : left[unnamed.length === left.length ? unnamed.indexOf(text) : 0]
+  const name = cleanContractFileName(own, fallback)
+  // A text can't pass for a workbook or a picture.
+  return isDocx(name) || isPlainText(name) ? name : `${stemOf(name)}.md`
+}

@@ -1,4 +1,5 @@
 /** How requests and reports are set out. */
+import { beginMark, endMark } from '../../../shared/handed-in'
 
 /** One below the other, without those that don't apply. An empty text stays, as an empty line. */
 export const lines = (...parts: (string | false | null | undefined)[]): string =>
@@ -22,6 +23,12 @@ export const openQuestionsSection = (questions: readonly string[]): string =>
 export const STOP_IS_AN_ANSWER =
   '用户最新的这句话如果只是要求停止、暂停或不要执行，没有别的要求，就只返回 {"stop": true}。'
 
-/** For a model without tools. */
-export const ANSWER_IS_FILE =
-  '请把成果的完整正文直接写在回复里，软件会把它保存为文件；除成果外不要写说明、路径或“已保存”。'
+/** How a text is handed in by an answer. Of several files, each mark names its own. */
+export function handInRule(sign: string, files: readonly string[] = []): string {
+  const [, other = ''] = files
+  return (
+    `正文前面单独一行写${beginMark(sign)}，全部写完后另起一行写${endMark(sign)}。软件只把这两行之间的文字存为文件，` +
+    '说明、问题和客套话写在外面；交不出正文时不要写这两行，直接说明原因。' +
+    (other && `每个文件各用一对，并在前一行里写明文件名，例如${beginMark(sign, other)}。`)
+  )
+}

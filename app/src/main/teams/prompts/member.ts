@@ -1,9 +1,10 @@
 /** What a member is told. Files of others are named by their paths; whoever has no tools gets their texts too. */
+import { signFor } from '../../../shared/handed-in'
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { DONE_OUTSIDE } from '../../tasks/texts/prior-rounds'
 import { goesIntoDocument, memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
-import { ANSWER_IS_FILE, labelled, lines } from './lines'
+import { handInRule, labelled, lines } from './lines'
 
 const deliverablesLine = ({ deliverables }: TeamAssignment) =>
   labelled('【交付物（必须交付）】', deliverables.join('；'))
@@ -31,7 +32,8 @@ export const contractRevisionLine = (feedback: string): string =>
   `【修改要求】上一版契约未通过用户审核，请在上一版的基础上按以下意见修改完善，不要推倒重来：${feedback}`
 
 export const missingWorkLine = (missing: string): string =>
-  `【务必补交】你上一次的回答说已经完成，但本轮输出目录里没有找到：${missing}。请现在交出完整内容，不要只回复文件名。`
+  `【务必补交】你上一次的回答里没有找到成果：${missing}。请现在交出完整内容，不要只回复文件名。` +
+  '上一次的回答本身就是正文的，按上面的要求加上前后两行标记，原样再交一次。'
 
 /** Who has no tools only answers, and a report would stand in the middle of its work. */
 const workingRules = (isTextOnly: boolean): string =>
@@ -142,7 +144,7 @@ function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
     deliverablesLine(assignment),
     labelled('【成果形式】', formOf(round, assignment)),
     isTextOnly
-      ? ANSWER_IS_FILE
+      ? `请把成果的完整正文写在回复里：${handInRule(signFor(assignment.id), assignment.deliverables)}`
       : assignment.deliverables.length > 0 && writeFilesLine(assignment.folder ?? round.outDir, assignment),
     isTextOnly && namedFilesOf(work).length + round.attachments.length > 0 && TEXTS_FOLLOW,
     ...boundsLines(assignment),
@@ -168,12 +170,13 @@ function formOf({ prevHistory }: RoundCheckpoint, { makes, contract }: TeamAssig
     : '只交你负责的部分，软件会按计划顺序与其它成员的部分合并成一份文档。'
 }
 
-const writeFilesLine = (folder: string, { contract }: TeamAssignment): string =>
+const writeFilesLine = (folder: string, { id, contract, deliverables }: TeamAssignment): string =>
   `【产出文件（必须真正写盘，只输出文字不算交付）】请把上述交付物写成真实文件，保存到本轮输出目录（${folder}），` +
   '文件名和扩展名必须与上面给出的完全一致；写完后回复每个文件的完整路径和简短说明。' +
   (contract
     ? '文件名里的「锁定」是契约文件的固定命名，不表示内容已经定稿：现在就按这个名字写盘（内容仍待审核），禁止另起「初稿/草稿」之类的文件名。'
-    : '')
+    : '') +
+  `写不了文件，或者只改动、新增一小段时，也可以把这部分正文写在回复里：${handInRule(signFor(id), deliverables)}`
 
 const TEXTS_FOLLOW = '【资料正文】本要求里列出的文件，其正文附在本要求之后，直接使用即可。'
 

@@ -3,7 +3,7 @@ import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
-import { ANSWER_IS_FILE, labelled, lines, STOP_IS_AN_ANSWER } from './lines'
+import { handInRule, labelled, lines, STOP_IS_AN_ANSWER } from './lines'
 import { recentMemory } from './pm-frame'
 
 const REVIEWED_CHARS = 30_000
@@ -148,15 +148,15 @@ interface FirstWork {
 export const pmFirstRequest = (
   team: TeamRecord,
   { goal, folder, task, deliverable }: FirstWork,
-  { isTextOnly = false } = {},
+  { sign = '' } = {},
 ): string =>
   lines(
     `你是多Agent群团队「${team.name}」的项目经理。请独立完成下面的事，成果交用户审核；此步不派发任何主业务Agent，由你亲自完成。`,
     `【要独立完成的事】${task}`,
     `【用户总体目标】${goal}`,
     `【产出文件名】${deliverable || bilingual('前置成果', 'First-result')}`,
-    isTextOnly
-      ? ANSWER_IS_FILE
+    sign
+      ? `请把成果的完整正文写在回复里：${handInRule(sign)}`
       : `请把成果写成文件（如 docx 或 md），保存到本轮输出目录（${folder}），然后输出该文件的完整路径，并简要说明其要点，供用户审核。`,
   )
 

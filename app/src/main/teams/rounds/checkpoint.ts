@@ -4,7 +4,7 @@ import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/clean-up'
 import { tellPhone } from '../forwarding'
-import { newRound, type RoundCheckpoint, type TeamRound, titleOf, workedMs } from '../round'
+import { newRound, type RoundCheckpoint, type TeamAssignment, type TeamRound, titleOf, workedMs } from '../round'
 import { systemSays } from '../round-chat'
 import { isAtHome } from '../round-home'
 import { isCurrent } from '../round-state'
@@ -61,7 +61,7 @@ export function recoverRounds(context: TeamContext): void {
   writeOwedRows(context)
   for (const team of context.teams.filter(({ id }) => !context.rounds.has(id))) {
     try {
-      const stored = deps.storeRead<RoundCheckpoint | null>(deps.secretProtector(), recordName(scope, team.id), null)
+      const stored = deps.storeRead<EarlierCheckpoint | null>(deps.secretProtector(), recordName(scope, team.id), null)
       if (!stored?.id || hasEnded(stored)) continue
       // The kill came between its row and the clearing of this record.
       if (hasRow(team, stored)) {
@@ -69,7 +69,7 @@ export function recoverRounds(context: TeamContext): void {
         continue
       }
       void removeLeftovers(stored.outDir)
-      const known = Object.fromEntries(Object.entries(withOneDeliverable(stored)).filter(([, value]) => value !== null))
+      const known = Object.fromEntries(Object.entries(asStoredNow(stored)).filter(([, value]) => value !== null))
       const round = newRound(team, scope, { ...known, teamId: team.id, status: 'interrupted', stopped: false })
       for (const assignment of round.assignments) if (assignment.status === 'running') assignment.status = 'pending'
       context.rounds.set(team.id, round)
@@ -86,10 +86,24 @@ export function recoverRounds(context: TeamContext): void {
   }
 }
 
-/** Earlier versions also kept the last deliverable's path by itself, and only that followed a moved folder. */
-function withOneDeliverable(stored: RoundCheckpoint & { _prevFinalFile?: string }): RoundCheckpoint {
-  const { _prevFinalFile: finalFile, ...round } = stored
-  return finalFile && round.prevHistory ? { ...round, prevHistory: { ...round.prevHistory, finalFile } } : round
+type EarlierCheckpoint = Omit<RoundCheckpoint, 'assignments'> & {
+  _prevFinalFile?: string
+  assignments: (TeamAssignment & { answerFile?: string })[]
+}
+
+/**
+ * Earlier versions also kept the last deliverable's path by itself, and only that followed a moved folder. An answer was
+ * one file.
+ */
+function asStoredNow({ _prevFinalFile: finalFile, ...round }: EarlierCheckpoint): RoundCheckpoint {
+  const { prevHistory, assignments } = round
+  return {
+    ...round,
+    prevHistory: finalFile && prevHistory ? { ...prevHistory, finalFile } : prevHistory,
+    assignments: assignments.map(({ answerFile, ...assignment }) =>
+      answerFile ? { ...assignment, answerFiles: [answerFile] } : assignment,
+    ),
+  }
 }
 
 const INTERRUPTED = '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」则重新开始。'

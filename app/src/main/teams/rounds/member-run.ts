@@ -73,7 +73,7 @@ function askAgain(context: TeamContext, round: TeamRound, assignment: TeamAssign
   const { id, memberId } = assignment
   assignment._isAskedAgain = true
   assignment._correctionPrefix = missingWorkLine(missing)
-  const text = `@${memberName(teamOf(context, round), memberId)} 没有找到你的成果：${missing}。请现在真正写成文件并保存。`
+  const text = `@${memberName(teamOf(context, round), memberId)} 没有找到你的成果：${missing}。请现在交出完整内容。`
   pmTells(context, round, memberId, 'revise', text, { assignmentId: id })
 }
 

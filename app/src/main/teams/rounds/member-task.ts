@@ -1,14 +1,16 @@
 /** One run of a member's agent. A redo continues the same task, so its steps, files and tokens add up. */
+import { signFor } from '../../../shared/handed-in'
 import type { TaskRecord } from '../../../shared/tasks'
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
+import { type AnsweredText, textsOfMember } from '../delivery/answered-texts'
 import { fileOf } from '../delivery/file-names'
-import { missingWork, textToChange } from '../delivery/missing-work'
+import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
-import { isWork, writeAnswer } from '../delivery/written-answer'
+import { writeAnswers } from '../delivery/written-answer'
 import { labelled, lines } from '../prompts/lines'
 import { memberRequest, namedFilesOf } from '../prompts/member'
 import {
@@ -91,6 +93,7 @@ function startMemberTask(
       continueTaskId: earlier,
     },
     textRequest: memberRequest(work, { isTextOnly: true }),
+    sign: signFor(assignment.id),
     namedFiles: namedFilesOf(work).map(fileOf),
     timeoutMs: memberTimeoutMs(round, policy),
     userWords: userWordsOf(round),
@@ -151,19 +154,16 @@ async function takeResult(
   const tokens = { input, output, total }
   const last = task?.steps.at(-1)
   const resultText = lastAnswer(task?.steps ?? [])
-  const isTextOnly = last?.isTextOnly === true
   assignment.resultText = resultText
-  const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], {
-    answer: isWork(resultText, isTextOnly) && (isTextOnly || !assignment.contract) ? resultText : '',
-    author: memberName(teamOf(context, round), assignment.memberId),
-  })
+  const hasActed = task?.steps.some(({ outsideCalls = [] }) => outsideCalls.length > 0) ?? false
+  const texts = await textsOfMember(round, assignment, { text: resultText, handedIn: last?.handedIn }, { hasActed })
+  const author = memberName(teamOf(context, round), assignment.memberId)
+  const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], { texts, author })
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
   Object.assign(assignment, { artifacts: files, unlistedFiles: unlisted, tokens })
   // Who has changed the last deliverable where it is has handed in nothing else.
-  const hasWorked = assignment.contract || (await changedInPlace(assignment)).length > 0
-  const missing = hasWorked
-    ? ''
-    : missingWork(assignment, files.length > 0 ? '' : await textToChange(round, assignment))
+  const hasWorked = (await changedInPlace(assignment)).length > 0
+  const missing = hasWorked ? '' : missingWork(assignment, { hasActed })
   assignment.status = 'done'
   if (!missing && !assignment.pendingCorrection) saveRound(context, round)
   const meta = { taskId, files, tokens, zeroToken, generated: 'model' } as const
@@ -181,20 +181,21 @@ async function takeResult(
   return missing
 }
 
-/** A contract must be written as a file by whoever can. */
+/** Whoever writes its files itself only speaks of them in its answer. */
 async function filesOf(
   round: TeamRound,
   assignment: TeamAssignment,
   named: readonly TeamFile[],
-  { answer, author }: { answer: string; author: string },
+  { texts, author }: { texts: readonly AnsweredText[]; author: string },
 ): ReturnType<typeof ownFiles> {
   const own = await ownFiles(round, assignment, named)
-  const { answerFile, deliverables, folder = round.outDir } = assignment
-  const hasOthers = own.files.some(({ path }) => path !== answerFile)
-  if (hasOthers || !answer) return own
-  const file = await writeAnswer(folder, answer, deliverables[0], `${author}.md`, answerFile)
-  assignment.answerFile = file.path
-  return { files: [file], unlisted: 0 }
+  const { answerFiles = [], deliverables, folder = round.outDir } = assignment
+  assignment.answerFiles = answerFiles
+  if (texts.length === 0 || own.files.some(({ path }) => !answerFiles.includes(path))) return own
+  const wanted = { folder, promised: deliverables, fallback: `${author}.md`, earlier: answerFiles }
+  const written = await writeAnswers(texts, wanted)
+  assignment.answerFiles = [...new Set([...answerFiles, ...written.map(({ path }) => path)])]
+  return ownFiles(round, assignment, [...named, ...written])
 }
 
 function deliverText(result: string, files: readonly TeamFile[], unlisted: number, zeroToken: boolean): string {

@@ -54,7 +54,7 @@ function relocate(round: TeamRound, from: string, to: string): void {
   for (const assignment of assignments) {
     assignment.artifacts = assignment.artifacts.map(({ path }) => fileOf(moved(path)))
     if (assignment.folder) assignment.folder = moved(assignment.folder)
-    if (assignment.answerFile) assignment.answerFile = moved(assignment.answerFile)
+    if (assignment.answerFiles) assignment.answerFiles = assignment.answerFiles.map(moved)
     if (assignment.seen) assignment.seen = assignment.seen.map(moved)
     if (assignment.found) {
       const entries = Object.entries(assignment.found)

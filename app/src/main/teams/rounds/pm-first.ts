@@ -1,11 +1,13 @@
 /** A file that the project manager writes alone, and the user sees, before any member begins. */
+import { signFor } from '../../../shared/handed-in'
 import { pathKey } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
+import { answeredTexts } from '../delivery/answered-texts'
 import { isNamedLike } from '../delivery/file-names'
-import { isWork, writeAnswer } from '../delivery/written-answer'
+import { writeAnswers } from '../delivery/written-answer'
 import { labelled, lines } from '../prompts/lines'
 import { pmFirstRequest } from '../prompts/planning'
 import type { TeamRound } from '../round'
@@ -22,21 +24,26 @@ export async function pmRunFirst(
   setStatus(context, round, 'running')
   pmSays(context, round, 'progress', `🔨 我先独立完成前置任务：${task}（此步不派发主业务Agent，预计需几分钟，请稍候）`)
   const wanted = { goal: round.userText, folder: round.outDir, task, deliverable }
-  const { text, files, isTextOnly } = await pmTask(context, round, {
+  const sign = signFor(round.id)
+  const { text, files, handedIn } = await pmTask(context, round, {
     purpose: '前置独立产出',
     body: pmFirstRequest(teamOf(context, round), wanted),
-    textBody: pmFirstRequest(teamOf(context, round), wanted, { isTextOnly: true }),
+    textBody: pmFirstRequest(teamOf(context, round), wanted, { sign }),
+    sign,
     attachments: round.attachments,
     json: false,
   })
   const given = round.attachments.map(({ path }) => pathKey(path))
   const made = files.filter(({ path }) => !given.includes(pathKey(path)))
+  const answered = {
+    folder: round.outDir,
+    promised: [deliverable],
+    fallback: bilingual('前置成果.md', 'First-result.md'),
+  }
   const file =
     made.find(({ name }) => isNamedLike([deliverable], name)) ??
     made[0] ??
-    (isWork(text, isTextOnly)
-      ? await writeAnswer(round.outDir, text, deliverable, bilingual('前置成果.md', 'First-result.md'))
-      : undefined)
+    (await writeAnswers(answeredTexts({ text, handedIn }, { isEnough: true }), answered))[0]
   round._pmFirstFile = file?.path ?? null
   const report = lines(
     '📋 前置成果已完成，请审核确认后再进入编制阶段：',

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Reply } from '../../../../test/support/model-server'
-import { type Answer, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
+import { type Answer, handsIn, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 
 const GOAL = '编制投标文件，分三章'
@@ -269,7 +269,7 @@ test('a stop or a remark during the pre-review finds its goal', async () => {
 })
 
 test('a goal in another project begins anew, and no model reads the first project’s text', async () => {
-  const team = await teamAtWork({ plan: planOf('甲'), 甲: ['起诉金额是三百万的秘密'] })
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: handsIn('起诉金额是三百万的秘密') })
   const first = await team.run('写起诉状')
   const { projects } = team.services()
   const home = projects.list().currentProjectId!

@@ -272,8 +272,8 @@ export const roundMessages: MessageForms = {
   ],
   revise: [
     [
-      '@{name} 没有找到你的成果：{names}。请现在真正写成文件并保存。',
-      "@{1} Your work isn't there: {2}. Please write and save the files now.",
+      '@{name} 没有找到你的成果：{names}。请现在交出完整内容。',
+      "@{1} Your work isn't there: {2}. Please hand it in completely now.",
     ],
     [
       '@{name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n{rest}',
