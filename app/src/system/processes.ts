@@ -163,7 +163,7 @@ function letGo(stream: ChildProcess['stdout']): void {
   if (stream instanceof Socket) stream.unref()
 }
 
-function tailOf(stream: ChildProcess['stdout'], maxBytes: number): () => Buffer {
+export function tailOf(stream: ChildProcess['stdout'], maxBytes: number): () => Buffer {
   let chunks: Buffer[] = []
   let length = 0
   stream?.on('data', (chunk: Buffer) => {

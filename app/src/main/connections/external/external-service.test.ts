@@ -67,6 +67,24 @@ test('command lines are cut at blanks outside quotes', () => {
   ])
 })
 
+test.each([
+  ['ends', 'throw new Error("Cannot reach " + process.env.DATABASE + " with " + process.env.TOKEN)'],
+  [
+    'ends after many lines',
+    'for (let n = 0; n < 5000; n++) console.error("line", n); console.error("Cannot reach the database"); process.exitCode = 1',
+  ],
+  [
+    'ends in GBK',
+    'process.stderr.write(Buffer.from("Cannot reach b2bbcac7c4dab2bf", "latin1"), () => process.exit(1))',
+  ],
+])('a plug-in whose server %s says why it doesn’t start, without its keys', async (_how, script) => {
+  const env = { DATABASE: 'db://me:abcd1234@h/x', TOKEN: 'efgh5678' }
+  const test = externalService().testPlugin({ command: process.execPath, args: ['-e', script], env })
+  const { message } = await test.then(Object, error => error)
+  expect(message).toMatch(/意外退出（退出码 1）[\s\S]*Cannot reach/)
+  expect(message).not.toMatch(/abcd1234|efgh5678|line 1000|\n\s+at /)
+})
+
 test('a service is started once, and its removal ends it behind its launcher', async () => {
   const port = await freePort()
   const script = join(scratchDir(), 'the service.cjs')

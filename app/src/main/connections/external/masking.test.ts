@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keyMask, maskAddress, OutputMask } from './masking'
+import { keyMask, maskAddress, OutputMask, withoutPrintedKeys } from './masking'
 
 test.each([
   [{ headers: { Authorization: 'Bearer abc-12345678' } }, 'Bearer abc-12345678, abc-12345678', '***, ***'],
@@ -44,6 +44,19 @@ test.each([
   ],
 ])('%s is shown without its keys', (address, shown) => {
   expect(maskAddress(address)).toBe(shown)
+})
+
+test.each([
+  ['Invalid token: abcd1234', 'Invalid token: ***'],
+  ["KeyError: 'API_KEY' is missing", "KeyError: 'API_KEY' is missing"],
+  ['{"apiKey":"abcd1234","port":8080}', '{"apiKey":"***","port":8080}'],
+  ['DB_PASSWORD=abcd1234 host=db', 'DB_PASSWORD=*** host=db'],
+  ['Authorization: Bearer abcd1234', 'Authorization: Bearer ***'],
+  ['refused (postgres://me:abcd1234@db/x)', 'refused (postgres://***@db/x)'],
+  ["with 'sk-abcd1234'", "with '***'"],
+  ['given efgh5678, in /srv/docs', 'given ***, in /srv/docs'],
+])('of the last words "%s" the keys are masked, whoever has given them', (printed, shown) => {
+  expect(withoutPrintedKeys({ env: { TOKEN: 'efgh5678' } }, printed)).toBe(shown)
 })
 
 test('no key shows in what a plug-in prints, wherever its pieces end', () => {

@@ -127,6 +127,26 @@ export class OutputMask {
   }
 }
 
+/**
+ * What a program prints before it ends, for the user to read. It may quote keys that nobody has given it here, such as those
+ * of its environment or its own files.
+ */
+export function withoutPrintedKeys(plugin: Partial<McpPlugin>, text: string): string {
+  let before = ''
+  return withoutSecretsOf(plugin, text).replace(/\S+/g, word => {
+    const name = before.replace(/^\W+/, '').replace(/["']?[:=]$/, '')
+    const isNamed = (/[:=]$/.test(before) && isKeyName(name)) || /^bearer$/i.test(before)
+    before = word
+    if (word.includes('://')) return maskAddress(word)
+    if (isNamed && isLongEnough(word)) return MASK
+    return word
+      .replace(/(?<![\w-])([\w-]+)(["']?[:=]["']?)([^"',;&]+)/g, (pair, key, sign) =>
+        isKeyName(key) ? key + sign + MASK : pair,
+      )
+      .replace(/[\w-]{8,}/g, part => (KEY_BEGINNING.test(part) ? MASK : part))
+  })
+}
+
 const without = (secrets: readonly string[], text: string): string =>
   secrets.reduce((rest, secret) => rest.replaceAll(secret, MASK), text)
 

@@ -136,6 +136,7 @@ export const external: Phrases = [
   ['启动 MCP 服务失败：', 'The MCP server could not be started: '],
   ['（命令：', ' (command: '],
   ['MCP 进程错误：', 'MCP process error: '],
+  ['。它最后输出的是：', '. Its last words: '],
   ['MCP 进程意外退出（退出码 ', 'The MCP process ended unexpectedly (exit code '],
   ['MCP 进程未运行', 'The MCP process is not running'],
   ['MCP 请求超时（', 'The MCP request timed out ('],

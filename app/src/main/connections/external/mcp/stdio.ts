@@ -2,10 +2,11 @@
 import type { ChildProcess } from 'node:child_process'
 import { setAwakeTimeout } from '../../../../system/awake-time'
 import type { Log } from '../../../../system/common'
+import { printedText } from '../../../../system/encodings'
 import { endProcess, killTree } from '../../../../system/process-trees'
-import { startProcess } from '../../../../system/processes'
+import { startProcess, tailOf } from '../../../../system/processes'
 import { errorText } from '../../../../system/util'
-import { OutputMask, withoutSecretsOf } from '../masking'
+import { OutputMask, withoutPrintedKeys, withoutSecretsOf } from '../masking'
 import {
   type Channel,
   CLOSED,
@@ -23,6 +24,11 @@ import {
 const MAX_LINE = 8 * 1024 * 1024
 const END_CHARS = 200
 
+/** Of what a server prints before it ends. */
+const END_BYTES = 16_384
+const END_LINES = 10
+const END_SHOWN = 1000
+
 /** The last words of a process that has ended arrive within this time. */
 const DRAIN_MS = 200
 const GRACE_MS = 1000
@@ -34,12 +40,14 @@ export class StdioChannel implements Channel {
   private _line = ''
   /** Both ends of a line that is too long, while the rest of it passes. */
   private _tooLong: { begin: string; end: string } | undefined
+  private _hasAnswered = false
+  private readonly _printed: () => Uint8Array
 
   constructor(
-    settings: McpSettings,
+    private readonly _settings: McpSettings,
     private readonly _log: Log,
   ) {
-    const child = startServer(settings)
+    const child = startServer(_settings)
     this._child = child
     child.on('error', error => {
       this.isOpen = false
@@ -49,13 +57,14 @@ export class StdioChannel implements Channel {
     // A broken pipe: the end of the process says more about it.
     child.stdin?.on('error', () => {})
     child.stdout?.setEncoding('utf8').on('data', (text: string) => this._receive(text))
-    const mask = new OutputMask(settings)
+    const mask = new OutputMask(_settings)
     const logError = (text: string) => {
-      if (text.trim()) _log(`[mcp:${settings.name}] stderr: ${text.trim().slice(0, 500)}`)
+      if (text.trim()) _log(`[mcp:${_settings.name}] stderr: ${text.trim().slice(0, 500)}`)
     }
+    this._printed = tailOf(child.stderr, END_BYTES)
+    const decoder = new TextDecoder()
     child.stderr
-      ?.setEncoding('utf8')
-      .on('data', (text: string) => logError(mask.take(text)))
+      ?.on('data', (bytes: Buffer) => logError(mask.take(decoder.decode(bytes, { stream: true }))))
       .once('close', () => logError(mask.rest()))
   }
 
@@ -68,10 +77,10 @@ export class StdioChannel implements Channel {
         if (outcome instanceof Error) reject(outcome)
         else resolve(outcome)
       }
-      const stopTimer = setAwakeTimeout(
-        () => settle(new UnansweredError(`MCP 请求超时（${request.method}，${Math.round(timeoutMs / 1000)}s）`)),
-        timeoutMs,
-      )
+      const stopTimer = setAwakeTimeout(() => {
+        const reason = `MCP 请求超时（${request.method}，${Math.round(timeoutMs / 1000)}s）`
+        settle(new UnansweredError(reason + this._whyNotStarted()))
+      }, timeoutMs)
       this._waiting.set(request.id, settle)
     })
   }
@@ -112,8 +121,10 @@ export class StdioChannel implements Channel {
     const message = decode(this._line.trim())
     this._line = ''
     if (!message) return
-    if (isAnswer(message)) this._waiting.get(message.id)?.(message)
-    else reply(this, message)
+    if (isAnswer(message)) {
+      this._hasAnswered = true
+      this._waiting.get(message.id)?.(message)
+    } else reply(this, message)
   }
 
   /** Half of a result would be a wrong one. Its number stands at one end of the message, wherever the server puts it. */
@@ -130,10 +141,22 @@ export class StdioChannel implements Channel {
     const giveUp = () => {
       clearTimeout(timer)
       this._child.off('close', giveUp)
-      this._giveUp(`MCP 进程意外退出（退出码 ${code}）`)
+      this._giveUp(`MCP 进程意外退出（退出码 ${code}）${this._whyNotStarted()}`)
     }
     const timer = setTimeout(giveUp, DRAIN_MS)
     this._child.once('close', giveUp)
+  }
+
+  /** The last lines that it has printed, without those that only say where in the code it was. */
+  private _whyNotStarted(): string {
+    if (this._hasAnswered) return ''
+    const bytes = this._printed()
+    const lines = printedText(bytes).split(/\r?\n/)
+    // Of a line that is cut off, half a key may be left.
+    const whole = bytes.length < END_BYTES ? lines : lines.slice(1)
+    const said = whole.filter(line => line.trim() && !/^\s+at /.test(line)).slice(-END_LINES)
+    const text = withoutPrintedKeys(this._settings, said.join('\n'))
+    return text && `。它最后输出的是：\n${text.slice(-END_SHOWN)}`
   }
 
   private _giveUp(reason: string): void {
