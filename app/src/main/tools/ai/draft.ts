@@ -1,19 +1,26 @@
 /** A model's answer as a draft for the form, with all that can be found wrong in it without running it. */
-import { DESC_MAX, exportsRun, TOOL_NAME_MAX, type ToolDraft } from '../../../shared/tools'
+import { DESC_MAX, exportsRun, TOOL_NAME_MAX, type ToolDraft, type ToolParam } from '../../../shared/tools'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
-import { errorText } from '../../../system/util'
+import { errorText, trimmed } from '../../../system/util'
 import { validate } from '../validation'
 import { WORD_TEXT_PATTERN } from './prompts'
-import { codeIn, readParams, syntaxErrorIn } from './replies'
+import { codeIn, collectParamRefs, paramKey, readParams, syntaxErrorIn } from './replies'
 
-export function readDraft(answer: string, asked: Pick<ToolDraft, 'name' | 'desc' | 'runtime'>): ToolDraft {
+interface Asked extends Pick<ToolDraft, 'name' | 'desc' | 'runtime'> {
+  hint: string
+}
+
+export function readDraft(answer: string, asked: Asked): ToolDraft {
   const { object: reply, cut } = readObject(answer, 'first')
   if (cut) throw new Error(UNFINISHED_REPLY)
   if (!reply) throw new Error('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
   const draft: ToolDraft = {
     name: inWords(reply.name || asked.name).slice(0, TOOL_NAME_MAX),
     desc: inWords(reply.desc || asked.desc).slice(0, DESC_MAX),
-    params: readParams(reply.params, entry => ('default' in entry ? { default: entry.default } : {})),
+    params: readParams(reply.params, (entry, name) => ({
+      ...('default' in entry && { default: entry.default }),
+      ...(asked.runtime === 'http' && outsideNameIn(asked.hint, trimmed(entry.name || entry.param), name)),
+    })),
     code: codeIn(reply.code),
     note: inWords(reply.note).slice(0, 300),
     problems: [],
@@ -32,20 +39,15 @@ export function readDraft(answer: string, asked: Pick<ToolDraft, 'name' | 'desc'
   return draft
 }
 
-const paramKey = (name: string): string => name.toLowerCase().replaceAll('_', '')
-
-/** The names that code reads from `params`. */
-function collectParamRefs(code: string): string[] {
-  const found = (pattern: RegExp) => [...code.matchAll(pattern)].map(([, name = '']) => name)
-  const destructured = found(/(?:const|let|var)\s*\{([^{}]*)\}\s*=\s*params\b/g)
-    .flatMap(list => list.split(','))
-    .map(entry => entry.split(/[:=]/)[0]!.replace('...', '').trim())
-  const names = [
-    ...found(/params\s*\.\s*([A-Za-z_$][\w$]*)/g),
-    ...found(/params\s*\[\s*['"]([A-Za-z_$][\w$]*)['"]\s*\]/g),
-    ...destructured.filter(name => /^[A-Za-z_$][\w$]*$/.test(name)),
-  ]
-  return [...new Set(names)]
+/**
+ * What the service itself calls a parameter. Models write it in small letters, or with other signs between its words, and
+ * the page or the sentence that they were given says it as it is.
+ */
+function outsideNameIn(hint: string, said: string, name: string): Pick<ToolParam, 'orig'> {
+  const words = hint.match(/[\p{L}_$][\p{L}\p{N}_$]*(?:[-.][\p{L}\p{N}_$]+)*/gu) ?? []
+  const spellings = new Set(words.filter(word => paramKey(word) === paramKey(said)))
+  const [orig = said] = spellings.has(said) ? [said] : spellings
+  return orig === name ? {} : { orig }
 }
 
 /** Makes the table say what the code reads. */

@@ -1,9 +1,10 @@
 /** A model's answer as the repair of a tool. Code that couldn't run is refused. */
+import { isDeepStrictEqual as isEqual } from 'node:util'
 import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/tools'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
 import { wholeCode } from '../../documents/left-out'
-import { codeIn, readParams, syntaxErrorIn } from './replies'
+import { codeIn, collectParamRefs, readParams, syntaxErrorIn } from './replies'
 
 const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
 
@@ -33,11 +34,41 @@ export function readRepair(answer: string, old: { code: string; params: ToolPara
     // Its spelling is what the code reads, and the rest the model isn't asked for.
     return stored ? { name: stored.name, orig: stored.orig, default: stored.default, options: stored.options } : {}
   })
+  const isSameCode = withoutBlanks(code) === withoutBlanks(old.code)
+  const table = tableFor(code, params, old.params)
+  refuseRenamed(code, table, old.code)
   return {
-    code,
+    code: isSameCode ? old.code : code,
     why: inWords(reply.why).slice(0, 200) || '已按这次的问题重写了出错的部分',
     rootCause: inWords(reply.rootCause).slice(0, 200),
-    params: params.length > 0 ? params : old.params,
-    changed: withoutBlanks(code) !== withoutBlanks(old.code),
+    params: table,
+    changed: !isSameCode || !isEqual(table.map(callOf), old.params.map(callOf)),
+  }
+}
+
+/** What matters to who calls it. Models put a description in other words each time. */
+const callOf = ({ name, type, required }: ToolParam) => ({ name, type, required })
+
+/** The reply's table, as far as the code knows its names. What the code reads can't get another one there alone. */
+function tableFor(code: string, given: ToolParam[], old: ToolParam[]): ToolParam[] {
+  if (given.length === 0) return old
+  const read = collectParamRefs(code)
+  const kept = old.flatMap(param => {
+    const isRead = new RegExp(`\\b${param.name}\\b`).test(code)
+    return given.find(({ name }) => name === param.name) ?? (isRead ? param : [])
+  })
+  const added = given.filter(({ name }) => read.includes(name) && !old.some(param => param.name === name))
+  return [...kept, ...added]
+}
+
+/** The user has filled in the old name, and flows and agents know it. */
+function refuseRenamed(code: string, table: ToolParam[], oldCode: string): void {
+  const [read, before] = [collectParamRefs(code), collectParamRefs(oldCode)]
+  const added = read.find(name => !before.includes(name) && !table.some(param => param.name === name))
+  const gone = table.find(({ name }) => before.includes(name) && !code.includes(name))
+  if (added && gone) {
+    throw new Error(
+      `模型改的代码不再读取参数「${gone.name}」，改读「${added}」，而参数表里没有它，没有采用；请再点一次`,
+    )
   }
 }

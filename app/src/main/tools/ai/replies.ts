@@ -56,6 +56,23 @@ export function readParams(
   return params.filter(({ name }, index) => params.findIndex(other => other.name === name) === index)
 }
 
+/** The same for all ways to write a name. */
+export const paramKey = (name: string): string => name.toLowerCase().replace(/[_.-]/g, '')
+
+/** The names that code reads from `params`. */
+export function collectParamRefs(code: string): string[] {
+  const found = (pattern: RegExp) => [...code.matchAll(pattern)].map(([, name = '']) => name)
+  const destructured = found(/(?:const|let|var)\s*\{([^{}]*)\}\s*=\s*params\b/g)
+    .flatMap(list => list.split(','))
+    .map(entry => entry.split(/[:=]/)[0]!.replace('...', '').trim())
+  const names = [
+    ...found(/params\s*\.\s*([A-Za-z_$][\w$]*)/g),
+    ...found(/params\s*\[\s*['"]([A-Za-z_$][\w$]*)['"]\s*\]/g),
+    ...destructured.filter(name => /^[A-Za-z_$][\w$]*$/.test(name)),
+  ]
+  return [...new Set(names)]
+}
+
 /** Empty for code that compiles. It is never run. */
 export function syntaxErrorIn(code: string): string {
   try {

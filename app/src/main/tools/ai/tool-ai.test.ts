@@ -143,6 +143,59 @@ module.exports = { run }
   await expect(repair()).rejects.toThrow('模型省略了部分代码，没有采用')
 })
 
+const PAGE = `查询客户
+GET /customers
+| 参数 | 说明 |
+| City | 城市 |
+| page-size | 每页条数 |
+| 状态 | 是否有效 |`
+
+test.each([
+  ['as the page has them', ['City', 'page-size', '状态'], PAGE],
+  ['in small letters', ['city', 'page_size', '状态'], PAGE],
+  ['as code has them', ['city', 'pageSize', '状态'], '按 City、page-size 和状态查客户'],
+])('a service is called by its own names, which a model has written %s', async (_what, names, hint) => {
+  const asked: unknown[] = []
+  const baseUrl = await serve(({ url }, response) => {
+    asked.push(Object.fromEntries(new URL(url!, 'http://localhost').searchParams))
+    response.end('70')
+  })
+  await using model = await withModel([[JSON.stringify({ desc: '查客户', params: names.map(name => ({ name })) })]])
+  const draft = await model.ai.draft({ modelId: 'm', name: '查客户', hint, runtime: 'http' })
+  expect(draft.problems).toEqual([])
+  const { id, params } = model.tools.install({ ...draft, http: { baseUrl, path: '/customers', method: 'GET' } })
+  const [city, size, status] = params.map(({ name }) => name)
+  const values = { [city!]: '上海', [size!]: '10', [status!]: '有效' }
+  expect(await model.tools.invoke(id, values)).toMatchObject({ success: true, result: 70 })
+  expect(asked).toEqual([{ City: '上海', 'page-size': '10', 状态: '有效' }])
+})
+
+test.each<[what: string, reads: string, reply: string[], saved: string[]]>([
+  ['a missing parameter', 'params.to + params.file + params.limit', ['file', 'limit', 'to'], ['to', 'file', 'limit']],
+  [
+    'one, and another name for what is read',
+    'params.to + params.file + params.limit',
+    ['to', 'path', 'limit'],
+    ['to', 'file', 'limit'],
+  ],
+  ['nothing but another name', 'params.to + params.file', ['to', 'path'], ['to', 'file']],
+  ['the same table', 'params.to + params.file', ['file', 'to'], ['to', 'file']],
+])('a repair that brings %s with the same code', async (_what, reads, names, saved) => {
+  const code = scriptOf(`return ${reads}`)
+  await using model = await withModel([
+    [JSON.stringify({ code, params: names.map(name => ({ name, desc: '新说明' })) })],
+  ])
+  const { id } = model.addScript(`return ${reads}`, { params: [{ name: 'to' }, { name: 'file' }] })
+  const { changed } = await model.ai.repairStored({ id, modelId: 'm' })
+  expect([changed, model.tools.get(id)!.params.map(({ name }) => name)]).toEqual([saved.length > 2, saved])
+})
+
+test('a repair whose code reads another name than the user has filled in is not taken', async () => {
+  await using model = await withModel([[JSON.stringify({ code: scriptOf('return params.path'), params: ['file'] })]])
+  const { id } = model.addScript('return params.file', { params: [{ name: 'file' }] })
+  await expect(model.ai.repairStored({ id, modelId: 'm' })).rejects.toThrow('不再读取参数「file」，改读「path」')
+})
+
 test('questions to an outside backend never mix, know their folder and leave no session', async () => {
   const asked = new Map<string, string>()
   await using backend = await startBackendServer({

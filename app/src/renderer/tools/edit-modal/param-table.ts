@@ -15,11 +15,12 @@ const outsideField = ({ orig }: ToolParam) => html`
   <input class="input" data-member="orig" value="${orig}" placeholder="${say('对方用的名字')}" title="${say('调用时对方收到的名字。对方改了名，在这里改')}" spellcheck="false">`
 
 const row = (param: ToolParam, index: number, isImported: boolean) => {
-  const { name, type, desc, required } = param
+  const { name, orig, type, desc, required } = param
+  const hasOutsideName = isImported || Boolean(orig)
   return html`
-  <div class="tool-param ${isImported && 'imported'}" ${actsOn(index, name)}>
+  <div class="tool-param ${hasOutsideName && 'imported'}" ${actsOn(index, name)}>
     <input class="input" data-member="name" value="${name}" placeholder="${say('参数名')}" spellcheck="false">
-    ${isImported && outsideField(param)}
+    ${hasOutsideName && outsideField(param)}
     <select class="input" data-member="type" aria-label="${say('类型')}">${PARAM_TYPES.map(
       each => html`<option ${each === type && 'selected'}>${each}</option>`,
     )}</select>
