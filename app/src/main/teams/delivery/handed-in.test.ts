@@ -1,9 +1,11 @@
 /** What members answer, and what of it is delivered: whole rounds over models as they are, compared word by word. */
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
-import { type Answer, handsIn, json, marked, planOf, saves } from '../../../../test/support/team-models'
+import { type Answer, handsIn, json, marked, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
+import type { RoundCheckpoint } from '../round'
 
 const CHAPTER = '第二章 风险评估\n\n基坑开挖深度 9.6 米。\n\n如有疑问，请随时联系我。'
 const GOODBYE = '希望以上内容对您有帮助！如需修改，请随时告诉我。'
@@ -111,4 +113,87 @@ test.each<[how: string, answer: Answer]>([
   const team = await teamOf({ plan: planOf('甲', {}, { 甲: { deliverables: FILES } }), 甲: answer })
   const { finalFile } = await team.run('编制一份施工资料')
   expect(readFileSync(finalFile!, 'utf8')).toBe(`${FILES.map(file => `# ${file}`).join('\n\n')}\n`)
+})
+
+const LONG = Array.from(
+  { length: 6 },
+  (_, place) => `第${place + 1}条：第${place + 1}段施工的质量要求见第${place + 3}号图纸。`,
+)
+const OTHER = LONG.with(2, LONG[2]!.replace('质量', '安全'))
+const whole = (lines: readonly string[]) => `第一章\n\n${lines.join('\n\n')}`
+
+test.each<[what: string, first: Answer, redo: Answer]>([
+  ['saved, and the changed paragraph alone', saves('甲.md', whole(LONG)), handsIn(OTHER[2]!)],
+  ['saved, and all of it again', saves('甲.md', whole(LONG)), handsIn(whole(OTHER))],
+  ['answered, and the changed paragraph alone', handsIn(whole(LONG)), handsIn(OTHER[2]!)],
+  ['answered, and all of it again', handsIn(whole(LONG)), handsIn(whole(OTHER))],
+  ['answered, and saved it then', handsIn(whole(LONG)), saves('甲.md', whole(OTHER))],
+])(
+  'what the user corrects in the middle of a round is in the document once: a member has %s',
+  async (_what, first, redo) => {
+    const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+    const team = await teamOf({
+      plan: planOf('甲 乙'),
+      甲: asked => {
+        const answer = asked.turn === 0 ? first : redo
+        return typeof answer === 'function' ? answer(asked) : answer
+      },
+      乙: async asked => {
+        if (asked.turn === 0) await isReleased
+        return handsIn('第二章\n\n另行编写。')(asked)
+      },
+      adjust: json({ action: 'adjust', targetMemberIds: ['甲'], correction: '第3条的质量要求改为安全要求' }),
+    })
+    await team.say('编制一份施工资料')
+    await expect.poll(team.chat).toContain('成果汇报')
+    await team.say('第3条的质量要求改为安全要求')
+    await expect.poll(team.chat).toContain('过程调整')
+    release()
+    const { finalFile } = await team.ended()
+    expect(readFileSync(finalFile!, 'utf8')).toBe(`${whole(OTHER)}\n\n第二章\n\n另行编写。\n`)
+  },
+)
+
+test('a round that yesterday’s version has stored has short texts in no file, and refusals among them', async () => {
+  const team = await teamOf({ plan: planOf('甲 乙 丙 丁<甲乙丙'), 丁: STALLS })
+  await team.sayUntil('丁', '编制一份施工资料')
+  const { deps, scope } = team.services().teams.context
+  await team.restart()
+  const name = `teamround:${scope}:${team.id}`
+  const stored = deps.storeRead<RoundCheckpoint>(deps.secretProtector(), name, null!)
+  const answers = ['好的，以下是正文：\n\n工期为 540 天。', '抱歉，我无法协助完成这项请求。', '已修改并保存']
+  const assignments = stored.assignments.map(({ answerFiles, ...assignment }, index) =>
+    index < answers.length ? { ...assignment, artifacts: [], resultText: answers[index]! } : assignment,
+  )
+  deps.storeWrite(deps.secretProtector(), name, { ...stored, assignments })
+  await team.restart()
+  team.answers.丁 = handsIn('基坑开挖深度 9.6 米。')
+  await team.say('继续')
+  expect(readFileSync((await team.ended()).finalFile!, 'utf8')).toBe('工期为 540 天。\n\n基坑开挖深度 9.6 米。\n')
+})
+
+test('a member that was killed while it wrote between its marks begins again with the same ones', async () => {
+  const team = await teamOf({ plan: planOf('乙'), 乙: STALLS }, '乙')
+  await team.interruptAt('乙', '编制一份施工资料')
+  const [first] = team.askedOf('乙')
+  team.answers.乙 = () => [marked(first!.text, CHAPTER)]
+  await team.say('继续')
+  expect(readFileSync((await team.ended()).finalFile!, 'utf8')).toBe(`${CHAPTER}\n`)
+})
+
+test('a contract is what its author without tools hands in, and no refusal', async () => {
+  const memberFirst = { memberId: '乙', deliverable: '施工契约.txt' }
+  const answers = { plan: planOf('甲<乙', { memberFirst }), contractReview: json({ summary: '好' }) }
+  const refused = await teamOf({ ...answers, 乙: ['抱歉，我无法协助完成这项请求。'] }, '乙')
+  await refused.run('编制一份施工资料')
+  expect(refused.chat()).toContain('前置契约产出失败（failed），本轮停止。')
+
+  const team = await teamOf({ ...answers, 乙: handsIn('所有章节用公制单位。') }, '乙')
+  await team.say('编制一份施工资料')
+  await team.decide(true)
+  const { outDir, status } = await team.ended()
+  expect([status, readFileSync(join(outDir!, '乙', '施工契约.txt'), 'utf8')]).toEqual([
+    'done',
+    '所有章节用公制单位。\n',
+  ])
 })

@@ -1,32 +1,71 @@
 /** What somebody has answered becomes files, on which others build and which the user keeps. */
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { freeFilePath } from '../../../system/free-names'
 import { writeWholeFile } from '../../../system/whole-files'
-import { isDocx, isPlainText } from '../../documents/file-kinds'
+import { isChangeable, isDocx, isPlainText } from '../../documents/file-kinds'
+import { passagesIn } from '../../documents/revision/passages'
 import type { TeamFile } from '../round'
 import type { AnsweredText } from './answered-texts'
-import { cleanContractFileName, fileOf, isNamedLike, stemOf } from './file-names'
-import { renderDocxBuffer } from './texts'
+import { cleanContractFileName, fileOf, isNamedLike, promisedFiles, stemOf } from './file-names'
+import { bringIn } from './one-change'
+import { readArtifactText, renderDocxBuffer } from './texts'
 
 interface Wanted {
   folder: string
   /** The files that were promised, in their order. */
   promised: readonly string[]
   fallback: string
-  /** Written for earlier answers, whose place a new one takes. */
-  earlier?: readonly string[]
+  /** Its author's from an earlier run, which a redo changes. */
+  earlier?: readonly TeamFile[]
+  /** Those of them that were answered: they have no looks of their own. */
+  answered?: readonly string[]
+  /** What its author has written in this run, and now only speaks of. */
+  saved?: readonly TeamFile[]
+  /** What a redo is to change. */
+  wish?: string
 }
 
+/** Answers the files that are new. */
 export async function writeAnswers(texts: readonly AnsweredText[], wanted: Wanted): Promise<TeamFile[]> {
-  const { folder, earlier = [] } = wanted
+  const { folder, promised, earlier = [], answered = [], saved = [], wish = '' } = wanted
   const files: TeamFile[] = []
   for (const [name, parts] of Map.groupBy(texts, text => nameOf(text, texts, wanted))) {
-    const path = earlier.find(file => basename(file) === name) ?? (await freeFilePath(join(folder, name)))
     const text = parts.map(part => part.text).join('\n\n')
-    await writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text}\n`)
+    const isTold = saved.length >= Math.max(1, promisedFiles(promised).length) || placeOf(name, saved) !== undefined
+    if (isTold) continue
+    const place = placeOf(name, earlier) ?? (earlier.length === 1 && texts.length === 1 ? earlier[0] : undefined)
+    if (
+      place &&
+      (await hasChanged(place.path, text, { wish, isBare: isPlainText(place.path) || answered.includes(place.path) }))
+    )
+      continue
+    const path = await freeFilePath(join(folder, name))
+    await writeText(path, text)
     files.push(fileOf(path))
   }
   return files
+}
+
+const placeOf = (name: string, files: readonly TeamFile[]): TeamFile | undefined =>
+  files.find(file => isNamedLike([name], file.name) || isNamedLike([stemOf(name)], file.name))
+
+const writeText = async (path: string, text: string): Promise<void> =>
+  writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text}\n`)
+
+/** Whoever does a text again may hand in all of it, or only what is new. */
+async function hasChanged(
+  path: string,
+  text: string,
+  { wish, isBare }: { wish: string; isBare: boolean },
+): Promise<boolean> {
+  if (!isChangeable(path)) return false
+  const isPart = passagesIn(text).length > 0 || text.length * 2 < (await readArtifactText(path)).length
+  if (isBare && !isPart) {
+    await writeText(path, text)
+    return true
+  }
+  const { changes } = await bringIn(path, { author: '', text, isWord: false, pictures: 0 }, { words: wish }, path)
+  return changes > 0
 }
 
 /** As its author says, or else as was promised. Of one file, several texts are parts. */

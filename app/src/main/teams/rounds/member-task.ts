@@ -2,6 +2,7 @@
 import { signFor } from '../../../shared/handed-in'
 import type { TaskRecord } from '../../../shared/tasks'
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
+import { versionAt } from '../../../system/file-version'
 import { truncate } from '../../../system/util'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
@@ -55,14 +56,18 @@ export async function runMemberTask(
   }
   Object.assign(assignment, { status: 'running', startedAt: Date.now(), attempts: assignment.attempts + 1 })
   showState(context, round)
+  const before = await versionsOf(assignment.artifacts)
   const { id, ended } = startMemberTask(context, round, member, assignment, policy)
   const end = await ended
-  if (end.status === 'done') return { ...end, missing: await takeResult(context, round, assignment, id) }
+  if (end.status === 'done') return { ...end, missing: await takeResult(context, round, assignment, id, before) }
   if (end.status === 'failed') reportFailure(context, round, assignment, end.error || '未知错误')
   if (end.status === 'timeout') void stopTeamTask(context, id)
   assignment.status = end.status === 'timeout' ? 'failed' : end.status
   return { ...end, missing: '' }
 }
+
+const versionsOf = async (files: readonly TeamFile[]): Promise<Map<string, string>> =>
+  new Map(await Promise.all(files.map(async ({ path }) => [path, await versionAt(path)] as const)))
 
 function startMemberTask(
   context: TeamContext,
@@ -148,6 +153,7 @@ async function takeResult(
   round: TeamRound,
   assignment: TeamAssignment,
   taskId: string,
+  before: ReadonlyMap<string, string>,
 ): Promise<string> {
   const task = safeGetTask(context, taskId)
   const { input, output, total } = task?.totalTokens ?? noTokens()
@@ -157,8 +163,8 @@ async function takeResult(
   assignment.resultText = resultText
   const hasActed = task?.steps.some(({ outsideCalls = [] }) => outsideCalls.length > 0) ?? false
   const texts = await textsOfMember(round, assignment, { text: resultText, handedIn: last?.handedIn }, { hasActed })
-  const author = memberName(teamOf(context, round), assignment.memberId)
-  const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], { texts, author })
+  const answered = { texts, isMarked: last?.handedIn !== undefined, author: nameOf(context, round, assignment) }
+  const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], answered, before)
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
   Object.assign(assignment, { artifacts: files, unlistedFiles: unlisted, tokens })
   // Who has changed the last deliverable where it is has handed in nothing else.
@@ -181,20 +187,35 @@ async function takeResult(
   return missing
 }
 
-/** Whoever writes its files itself only speaks of them in its answer. */
+const nameOf = (context: TeamContext, round: TeamRound, { memberId }: TeamAssignment): string =>
+  memberName(teamOf(context, round), memberId)
+
+interface Answered {
+  texts: readonly AnsweredText[]
+  isMarked: boolean
+  author: string
+}
+
+/** What it has saved itself, and the texts that it has only answered. */
 async function filesOf(
   round: TeamRound,
   assignment: TeamAssignment,
   named: readonly TeamFile[],
-  { texts, author }: { texts: readonly AnsweredText[]; author: string },
+  { texts, isMarked, author }: Answered,
+  before: ReadonlyMap<string, string>,
 ): ReturnType<typeof ownFiles> {
+  const { deliverables: promised, folder = round.outDir, answerFiles: answered = [], _revisionNote = '' } = assignment
+  assignment.answerFiles = answered
   const own = await ownFiles(round, assignment, named)
-  const { answerFiles = [], deliverables, folder = round.outDir } = assignment
-  assignment.answerFiles = answerFiles
-  if (texts.length === 0 || own.files.some(({ path }) => !answerFiles.includes(path))) return own
-  const wanted = { folder, promised: deliverables, fallback: `${author}.md`, earlier: answerFiles }
+  const versions = await versionsOf(own.files)
+  const saved = own.files.filter(({ path }) => versions.get(path) !== before.get(path))
+  // Whoever saves its files only speaks of them in its answer.
+  if (texts.length === 0 || (saved.length > 0 && !isMarked)) return own
+  const earlier = own.files.filter(file => !saved.includes(file))
+  const wish = [_revisionNote, round.userText].join('\n')
+  const wanted = { folder, promised, fallback: `${author}.md`, earlier, answered, saved, wish }
   const written = await writeAnswers(texts, wanted)
-  assignment.answerFiles = [...new Set([...answerFiles, ...written.map(({ path }) => path)])]
+  assignment.answerFiles = [...answered, ...written.map(({ path }) => path)]
   return ownFiles(round, assignment, [...named, ...written])
 }
 
