@@ -257,7 +257,9 @@ test('what is paid for arrives, and is paid for once', async () => {
   vendor.instead = ({ url }, response) => url.includes('/files/') && response.end('生成中，请稍后')
   await send('空话')
   await ends('failed')
-  expect(await application.page.textContent('#chat-messages')).toMatch(
+  await pollUntil(
+    application.page,
+    '#chat-messages',
     /❌ .*不是图片或视频：生成中，请稍后\s*可凭任务号到服务商控制台取回结果：/,
   )
   vendor.instead = undefined

@@ -14,6 +14,7 @@ from docx.image.image import Image as WordImage
 from docx.oxml import parse_xml
 from docx.oxml.ns import qn
 from docx.shared import Cm, Emu
+from docx.text.paragraph import Paragraph
 
 try:
     from PIL import Image, ImageOps
@@ -22,15 +23,23 @@ except ImportError:
     Image = None
 
 ENDINGS = ('.jpg', '.jpeg', '.png', '.bmp', '.gif', '.webp', '.tif', '.tiff')
-PARAGRAPHS_LOOKED_BACK = 7
 # On the picture's page, for the marked paragraph above it.
 ROOM_FOR_MARK = Cm(1.5)
 EXIF_ORIENTATION = 274
-ASKS_FOR_PICTURE = re.compile(r'图|照片|\b(?:picture|photo|image|figure|diagram|drawing)s?\b', re.I)
-# Whoever asks for one of these means the others too.
-PICTURE_PLACE = re.compile(r'插入图|^\W*insert (?:picture|photo|image|figure|diagram)s?(?: here)?\s*(?:[:：]|\W*$)', re.I)
-# A search word is a mark's text without these.
-REMARK = re.compile(r'[（(【\[][^）)】\]]*[）)】\]]')
+# What the text of a document lies in. These are opened, and all other elements counted, as whoever has listed the marks does.
+CONTAINERS = [qn(name) for name in ('w:body', 'w:sdt', 'w:sdtContent', 'w:customXml')]
+CHINESE = '零一二三四五六七八九'
+COUNT = r'[0-9]{1,3}(?:-[0-9]{1,3})*|[一二三四五六七八九十]{1,3}'
+# "图3_", "3、", "Picture 12.png" and "图三塔吊", but neither "2号楼" nor "20241203_1".
+NUMBER_IN_NAME = re.compile(
+    r'^(?:(?:图片?|照片|附图|标注|插图|pictures?|images?|figures?|fig|photos?|pic)[ _.-]*(%s)(?![0-9]|[号层楼期标段区幢栋级年月日])'
+    r'|(%s)(?=[ _.、)）-]|$))[ _.、:：)）-]*' % (COUNT, COUNT), re.I)
+NUMBER_IN_REPORT = re.compile(
+    r'(?:标注|编号|第|\bmark|\bno\.?)\s*(%s)(?![0-9])|^[\s|*]*(%s)\s*\|' % (COUNT, COUNT), re.I)
+DENIED = re.compile(
+    r'未找到|未命中|没有找到|没找到|无匹配|不匹配|不符|不是|未使用|跳过|\b(?:not|none|no match|without|unused|skipped)\b', re.I)
+# How sure it is whose a picture is.
+SAID, AGREED, NAMED, NUMBERED, NOT_TOLD = 5, 4, 3, 2, 0
 
 
 class Failure(Exception):
@@ -52,80 +61,149 @@ def picture_order(path):
     return (int(number.group()) if number else 10 ** 9, name.lower())
 
 
-def is_marked(run):
+def count_of(text):
+    """"十二" and "012" as "12", and "1-1" as it is."""
+    if not re.match('[一二三四五六七八九十]', text):
+        return '-'.join(str(int(part)) for part in text.split('-'))
+    tens, is_ten, ones = text.rpartition('十')
+    tens = CHINESE.find(tens) if tens else 1
+    return str((tens * 10 if is_ten else 0) + (CHINESE.find(ones) if ones else 0))
+
+
+def plain(text):
+    return re.sub(r'[\s*_`"“”\'‘’《》【】()（）-]+', '', text).lower()
+
+
+def read_marks(path):
     try:
-        return run.text and (run.bold or str(run.font.color.rgb) not in ('None', '000000', 'FFFFFF'))
-    except Exception:
-        # A value that python-docx refuses, such as the colour "red" of a web system's export.
-        return False
+        with open(path, encoding='utf-8-sig') as file:
+            known = json.load(file)
+            return dict(known, marks=[dict(mark, number=count_of(mark['number'])) for mark in known['marks']])
+    except (OSError, ValueError, KeyError, TypeError) as error:
+        raise Failure('the list of marks cannot be read, give its path with --mapping: ' + reason(error))
 
 
-def comments_asking_for_pictures(document):
-    """By id. Older versions of the library know no comments."""
-    found = {}
-    for relation in document.part.rels.values():
-        if relation.reltype.endswith('/comments') and not relation.is_external:
-            for comment in parse_xml(relation.target_part.blob).iter(qn('w:comment')):
-                words = ''.join(text.text or '' for text in comment.iter(qn('w:t')))
-                if ASKS_FOR_PICTURE.search(words):
-                    found[comment.get(qn('w:id'))] = words
+def marks_named(text, marks):
+    """Those whose wish the text holds. The longer one counts: who says "基坑支护" doesn't say "基坑"."""
+    rest, found = plain(text), []
+    for mark in sorted(marks, key=lambda mark: -len(plain(mark['wish']))):
+        wish = plain(mark['wish'])
+        if wish and (wish in rest or any(plain(other['wish']) == wish for other in found)):
+            rest = rest.replace(wish, '|')
+            found.append(mark)
     return found
 
 
-def texts_with_comments(document):
-    """Each paragraph's text and, apart from it, the comments that ask for a picture there."""
-    comments = comments_asking_for_pictures(document)
-    for paragraph in document.paragraphs:
-        ids = [each.get(qn('w:id')) for each in paragraph._p.iter(qn('w:commentReference'))]
-        yield paragraph.text, ' '.join(comments[id] for id in ids if id in comments)
+def mark_in(text, marks):
+    """The one mark that a piece of a report speaks of."""
+    numbers = [count_of(one or other) for one, other in NUMBER_IN_REPORT.findall(text)]
+    numbered = [mark for mark in marks if mark['number'] in numbers]
+    named = marks_named(text, marks)
+    both = [mark for mark in named if mark in numbered]
+    for found in (both, named, numbered):
+        if found:
+            return found[0] if len(found) == 1 else None
+    return None
 
 
-def find_anchors(paragraphs, texts, anchor_text):
-    commented = {index for index, (_, comments) in enumerate(texts) if comments}
-    any_place = PICTURE_PLACE.search(anchor_text)
-    by_text = {index for index, (text, _) in enumerate(texts)
-               if anchor_text and (anchor_text in text or any_place and PICTURE_PLACE.search(text))}
-    marked = by_text or {index for index, each in enumerate(paragraphs) if any(map(is_marked, each.runs))}
-    return sorted(commented | marked)
+def claims_in(report, marks, names):
+    """Which mark a report gives to each picture that it names."""
+    a_name = '|'.join(re.escape(name) for name in sorted(names, key=len, reverse=True))
+    claims, pieces = {}, []
+    for line in report.splitlines():
+        parts = re.split('(%s)' % a_name, line, flags=re.I)
+        files, texts = parts[1::2], parts[0::2]
+        if len(set(map(str.lower, files))) == 1:
+            around = ' '.join(texts)
+            clause = re.split('[。；;，,]', texts[0])[-1] + ' ' + re.split('[。；;]', texts[1])[0]
+            mark = mark_in(clause, marks) or mark_in(around, marks)
+            if DENIED.search(clause):
+                continue
+            if mark:
+                claims[files[0].lower()] = mark
+                pieces = []
+                continue
+        pieces += [piece for pair in zip(texts, files + ['']) for piece in (('text', pair[0]), ('file', pair[1])) if piece[1]]
+        claims.update(claims_in_turn(pieces, marks))
+    return claims
 
 
-def read_mapping(path):
-    try:
-        with open(path, encoding='utf-8-sig') as file:
-            return {key: str(name) for key, name in json.load(file).items()}
-    except (OSError, ValueError, AttributeError):
-        return {}
+def claims_in_turn(pieces, marks):
+    """Of files and words in turn, the words come either always before their file or always behind it."""
+    told = [(kind, mark_in(text, marks) if kind == 'text' else text.lower()) for kind, text in pieces]
+    told = [piece for piece in told if piece[1]]
+    if told and told[0][0] == 'file':
+        told.reverse()
+    claims, last = {}, None
+    for kind, value in told:
+        if kind == 'text':
+            last = value
+        elif last:
+            claims[value], last = last, None
+    return claims
 
 
-def keyword_near(texts, anchor, mapping):
-    """The longest key in the nearest paragraph that holds any, and whether that paragraph is the anchor itself."""
-    for index in range(anchor, max(anchor - PARAGRAPHS_LOOKED_BACK, 0) - 1, -1):
-        text = ' '.join(texts[index])
-        keys = [key for key in mapping if key and (key in text or key in REMARK.sub('', text))]
-        if keys:
-            return max(keys, key=len), index == anchor
-    return None, False
+def mark_of(path, marks, claims):
+    """The picture's mark, and how sure that is."""
+    name = os.path.basename(path)
+    if name.lower() in claims:
+        return claims[name.lower()], SAID
+    stem = os.path.splitext(name)[0]
+    found = NUMBER_IN_NAME.match(stem)
+    number = found and count_of(found.group(1) or found.group(2))
+    numbered = next((mark for mark in marks if mark['number'] == number), None)
+    words = plain(stem[found.end():] if found else stem)
+    named = marks_named(words, marks) or [mark for mark in marks if len(words) > 1 and words in plain(mark['wish'])]
+    if numbered and (numbered in named or not named or is_alike(words, plain(numbered['wish']))):
+        return numbered, AGREED if numbered in named else NUMBERED
+    if len(named) == 1 and not numbered:
+        return named[0], NAMED
+    # Its number says one thing and its name another.
+    return None, NAMED if numbered or named else NOT_TOLD
 
 
-def plan_by_mapping(texts, anchors, pictures, mapping):
-    by_name = {os.path.basename(path).lower(): path for path in pictures}
-    wishes = [(anchor,) + keyword_near(texts, anchor, mapping) for anchor in anchors]
+def is_alike(words, wish):
+    return any(wish[at:at + 2] in words for at in range(len(wish) - 1))
+
+
+def paired(marks, pictures, reports):
+    """Each picture with its mark. The order tells something only where nothing else does and no picture is missing."""
+    names = [os.path.basename(path) for path in pictures]
+    claims = {}
+    for report in reports:
+        claims = dict(claims_in(report, marks, names), **claims)
+    found = [(path,) + mark_of(path, marks, claims) for path in pictures]
+    if len(marks) == len(pictures) and all(certainty == NOT_TOLD for _, _, certainty in found):
+        return list(zip(marks, pictures))
     plan = []
-    # A mark that names a picture itself comes before one whose neighbourhood only mentions it.
-    for anchor, keyword, _ in sorted(wishes, key=lambda wish: not wish[2]):
-        picture = keyword and by_name.pop(mapping[keyword].lower(), None)
-        if picture:
-            plan.append((anchor, picture, keyword))
-    return sorted(plan)
+    for mark in marks:
+        own = [(certainty, path) for path, its, certainty in found if its is mark]
+        best = [path for certainty, path in own if certainty == max(own)[0]]
+        if len(best) == 1:
+            plan.append((mark, best[0]))
+    return plan
 
 
-def has_picture_below(paragraph):
-    below = paragraph._p.getnext()
-    return below is not None and any(True for _ in below.iter(qn('w:drawing'), qn('pic:pic'), qn('w:pict')))
+def body_elements(container):
+    for element in container:
+        if element.tag in CONTAINERS:
+            yield from body_elements(element)
+        elif isinstance(element.tag, str):
+            yield element
+
+
+def pictures_below(paragraph):
+    """What the pictures directly below it are called."""
+    below, found = paragraph.getnext(), []
+    while below is not None and any(True for _ in below.iter(qn('w:drawing'), qn('pic:pic'), qn('w:pict'))):
+        found.append(next((each.get('descr') or '' for each in below.iter(qn('wp:docPr'))), ''))
+        below = below.getnext()
+    return found
 
 
 def put_below(document, anchor, picture, width):
     """Answers what has kept the picture out, if anything has."""
+    anchor = Paragraph(anchor, document._body)
     paragraph = document.add_paragraph()
     paragraph.alignment = WD_ALIGN_PARAGRAPH.CENTER
     # In a document with lines of a fixed height, one line of the picture would show.
@@ -137,6 +215,7 @@ def put_below(document, anchor, picture, width):
         return 'failed to embed image %s: %s' % (os.path.basename(picture), reason(error))
     room_across, room_down = room_around(anchor)
     scale = min(min(Cm(width), room_across) / shape.width, room_down / shape.height)
+    shape._inline.docPr.set('descr', os.path.basename(picture))
     shape.width, shape.height = Emu(int(shape.width * scale)), Emu(int(shape.height * scale))
     anchor._p.addnext(paragraph._p)
 
@@ -245,39 +324,68 @@ def insert(options):
     pictures = find_pictures(options.image_dir, options.recurse)
     if not pictures:
         raise Failure('no image files found under: ' + options.image_dir)
+    known = read_marks(options.mapping)
     document = open_document(options.word)
-    paragraphs = document.paragraphs
-    texts = list(texts_with_comments(document))
-    anchors = find_anchors(paragraphs, texts, options.anchor_text)
-    if not anchors:
-        raise Failure('no marker paragraphs found in the docx (tried anchor text and bold/blue runs)')
+    elements = list(body_elements(document.element.body))
+    marks = known['marks']
+    if not marks:
+        raise Failure('no marker paragraphs found in the docx')
 
-    mapping = read_mapping(options.mapping)
-    if mapping:
-        plan = plan_by_mapping(texts, anchors, pictures, mapping)
-    else:
-        plan = [(anchor, picture, '') for anchor, picture in zip(anchors, pictures)]
+    pairs = paired(marks, pictures, known['reports'])
+    plan = [(mark, picture) for mark, picture in pairs if paragraph_of(mark, elements) is not None]
+    placed = [picture for _, picture in plan]
+    known['left'] = [picture for picture in pictures if picture not in placed]
+    left = dict(left=[os.path.basename(picture) for picture in known['left']])
     if not plan:
+        write_down(known, options.mapping)
         raise Failure('no image could be assigned to any marker paragraph')
-    plan = [entry for entry in plan if not has_picture_below(paragraphs[entry[0]])]
+    plan = [entry for entry in plan if not is_there(*entry, marks=marks, elements=elements)]
     if not plan:
+        write_down(known, options.mapping)
         note = 'all marker paragraphs already have an image below them; nothing to insert (idempotent re-run)'
-        return dict(success=True, inserted=0, note=note)
+        return dict(success=True, inserted=0, note=note, **left)
 
-    faults = [put_below(document, paragraphs[anchor], picture, options.max_width) for anchor, picture, _ in plan]
+    # The last one first, so that those of one paragraph stand in its order.
+    faults = [put_below(document, paragraph_of(mark, elements), picture, options.max_width)
+              for mark, picture in reversed(plan)][::-1]
     plan = [entry for entry, fault in zip(plan, faults) if not fault]
     faults = [fault for fault in faults if fault]
     if not plan:
         raise Failure('; '.join(faults))
     save(document, options.word)
-    details = [dict(anchor=anchor, image=os.path.basename(picture), keyword=key) for anchor, picture, key in plan]
+    places = {element: place for place, element in enumerate(body_elements(document.element.body))}
+    for mark in marks:
+        mark['element'] = places[elements[mark['element']]]
+    write_down(known, options.mapping)
+    details = [dict(anchor=mark['element'], image=os.path.basename(picture), keyword=mark['wish'])
+               for mark, picture in plan]
     outcome = dict(success=True)
     if faults:
         faults.append('the other pictures are in the document')
         outcome = dict(success=False, error='; '.join(faults))
     return dict(
-        outcome, inserted=len(plan), pictures_in_docx=count_pictures(options.word), details=details,
+        outcome, inserted=len(plan), pictures_in_docx=count_pictures(options.word), details=details, **left,
         saved_to=options.word)
+
+
+def paragraph_of(mark, elements):
+    """None for a mark in a table or a box."""
+    if mark['element'] >= len(elements):
+        raise Failure('the document has changed since its marks were listed')
+    element = elements[mark['element']]
+    return element if element.tag == qn('w:p') and not mark['isInside'] else None
+
+
+def is_there(mark, picture, marks, elements):
+    below = pictures_below(elements[mark['element']])
+    return os.path.basename(picture) in below or len(below) >= sum(
+        other['element'] == mark['element'] for other in marks)
+
+
+def write_down(known, path):
+    """For whoever tells the user, and for another run."""
+    with open(path, 'w', encoding='utf-8') as file:
+        json.dump(known, file, ensure_ascii=False)
 
 
 def main():
@@ -286,8 +394,8 @@ def main():
     parser.add_argument('--word', required=True)
     parser.add_argument('--image-dir', required=True)
     parser.add_argument('--recurse', action='store_true')
-    parser.add_argument('--anchor-text', default='')
-    parser.add_argument('--mapping', default='')
+    parser.add_argument('--anchor-text', default='', help='not needed any more')
+    parser.add_argument('--mapping', default='', help='the marks, and what was said of their pictures')
     parser.add_argument('--max-width', type=float, default=15.0, help='in cm')
     try:
         result = insert(parser.parse_args())

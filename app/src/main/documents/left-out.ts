@@ -58,7 +58,7 @@ export function wholeCode(version: string, old: string): string | undefined {
 
 /** What a script defines, and where it begins to work. None of it may be lost between two places. */
 const namesIn = (code: string): string[] =>
-  Array.from(code.matchAll(/^\s*(?:async )?(?:def|class|function\*?|const|if) +([\w$]+)/gm), ([, name = '']) => name)
+  Array.from(code.matchAll(/^[ \t]*(?:async )?(?:def|class|function\*?|const|if) +([\w$]+)/gm), ([, name = '']) => name)
 
 /** Where the first of these lines that isn't blank stands. Of several places, the one whose neighbours are the same too. */
 function placeIn(text: readonly string[], lines: readonly string[]): number | undefined {

@@ -75,6 +75,7 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
   stayed: [{ path: '/a.docx', texts: ['Clause 1'] }],
   unchanged: [{ paths }],
   untouched: [{ count: 2, paths }],
+  'pictures-left': [{ paths }],
   'without-skills': [{ names: ['writing'] }],
   unanswered: [{ calls: ['send {"to":"a"}', 'send {"to":"b"}'] }],
 }

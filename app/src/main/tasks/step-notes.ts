@@ -49,6 +49,7 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'stayed',
     'unchanged',
     'untouched',
+    'pictures-left',
     'unanswered',
     'old-note',
   )
@@ -85,6 +86,8 @@ export function noteText(note: StepNote): string {
       return `（说明：${note.path} 里保留了这些内容，新写的版本里没有它们，但没有要求删除：${quoted(note.texts)}）`
     case 'unchanged':
       return `⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：${listed(note.paths)}`
+    case 'pictures-left':
+      return `（说明：这些图片分不清属于哪处标注，或其标注在表格中，没有插入文档：${listed(note.paths)}）`
     case 'untouched':
       return `（说明：有 ${note.count} 处删除、移动或改名没有执行，这些文件仍在原处：${note.paths.slice(0, LISTED).join('、')}）`
     case 'without-skills':

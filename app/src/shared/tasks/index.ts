@@ -103,6 +103,8 @@ export type StepNote =
   /** The answer speaks of changes, and these are as they were. */
   | { kind: 'unchanged'; paths: string[] }
   | { kind: 'untouched'; count: number; paths: string[] }
+  /** They belong to no mark that could be told, and lie beside the document. */
+  | { kind: 'pictures-left'; paths: string[] }
   /** Skills that the step is bound to, and that aren't here yet. */
   | { kind: 'without-skills'; names: string[] }
   /** Calls that may have changed something elsewhere. */

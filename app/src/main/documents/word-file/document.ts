@@ -18,6 +18,9 @@ const OLD_OFFICE_FILE = 'd0cf11e0'
 const BODY = ['w:document', 'w:body', 'w:sdt', 'w:sdtContent', 'w:customXml']
 
 export class WordDocument {
+  /** Which of the body's elements the last block has come from, from 0. */
+  element = -1
+
   private constructor(
     private readonly _package: OfficePackage,
     private readonly _main: string,
@@ -78,6 +81,7 @@ export class WordDocument {
 
   async *blocks(): AsyncGenerator<Block> {
     for await (const element of this._package.elements(this._main, BODY)) {
+      this.element++
       this._controls.fill(element)
       yield* this._reader.blocks([element])
     }

@@ -6,10 +6,10 @@
  * the blocks say, each as it comes, so that a long document needs little memory.
  */
 import { WordDocument } from './document'
-import { type DocxMark, type MarkedText, MarkFinder } from './marks'
+import { type DocxMark, type MarkedText, MarkFinder, type PicturePlace } from './marks'
 import { TextWriter, type WordHeading } from './text'
 
-export type { DocxMark, MarkedText, WordHeading }
+export type { DocxMark, MarkedText, PicturePlace, WordHeading }
 
 export interface WordText {
   /** Paragraphs are apart by an empty line. A table's row is a line, with tabs between its cells. */
@@ -39,6 +39,6 @@ export async function readWordText(
 export async function readMarkedText(path: string): Promise<MarkedText> {
   await using document = await WordDocument.open(path)
   const marks = new MarkFinder(document.comments)
-  for await (const block of document.blocks()) marks.add(block)
+  for await (const block of document.blocks()) marks.add(block, document.element)
   return marks.found()
 }

@@ -8,12 +8,12 @@ import { setAwakeTimeout } from '../../../system/awake-time'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
 import { namesIn, statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
-import { asText, cutWhole, errorText, tryEnsureDir } from '../../../system/util'
+import { asText, errorText, tryEnsureDir } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { maskAddress, maskCommandLine } from '../../connections/external/masking'
-import { wishIn } from '../../documents/picture-places'
 import { CancelledError } from '../../model-loop/cancelled'
 import type { HttpServiceRef } from '../dependencies'
+import type { PictureMark } from './marks'
 import { numberedPicture } from './scan'
 
 const ANSWER_MS = 8000
@@ -31,51 +31,48 @@ interface Hit {
   similarity?: unknown
 }
 
-/** What a mark asks for; empty when it says nothing. */
-export function keywordOf(mark: string): string {
-  const subject = wishIn(mark.trim())
-    .replace(/[（(【[][^）)】\]]{0,200}[）)】\]]/g, '')
-    .replace(/(?<![:：。，,、;；.\s])[:：。，,、;；.\s]+$/, '')
-    .trim()
-  // A word of other languages takes several letters.
-  return cutWhole(subject, /\p{Script=Han}/u.test(subject) ? 30 : 90)
-}
-
-/** Answers the report, whose lines tell the inserting step which picture belongs where. Fails without any picture. */
-export async function deterministicImageCollect(keywords: string[], search: Search): Promise<string> {
+/** Answers the report, which tells the inserting step which picture belongs where. Fails without any picture. */
+export async function deterministicImageCollect(marks: PictureMark[], search: Search, earlier = ''): Promise<string> {
   const present = await numberedPictures(tryEnsureDir(search.folder))
-  const last = Math.max(0, ...present.keys())
-  const lines = last > 0 ? [resumeNote(last)] : []
-  let found = last
-  for (const [index, keyword] of keywords.entries()) {
-    const number = index + 1
-    const label = `${number}. 【${keyword}】`
-    if (number > last) {
-      const { text, isThere } = await fetchPicture(keyword, number, search)
-      lines.push(label + text)
+  // Since then somebody may have changed the marks, and with them what their numbers mean.
+  const isKnown = (mark: PictureMark) => !earlier.includes('【') || earlier.includes(labelOf(mark))
+  const last = marks.findLastIndex(({ number }) => present.has(number))
+  const done = marks.filter((mark, at) => at <= last && isKnown(mark))
+  let found = done.filter(({ number }) => present.has(number)).length
+  const lines = found > 0 ? [resumeNote(done, marks, found)] : []
+  for (const mark of marks) {
+    const { number, wish } = mark
+    const picture = present.get(number)
+    if (done.includes(mark)) {
+      if (picture) lines.push(`${labelOf(mark)}→ ${picture}`)
+    } else if (wish) {
+      const { text, isThere } = await fetchPicture(wish, number, search)
+      lines.push(labelOf(mark) + text)
       if (isThere) found++
-    } else if (present.has(number)) lines.push(`${label}→ ${present.get(number)}`)
+    }
   }
   if (found === 0) throw new Error(nothingFound(lines, search.service))
   return [
     '【图片检索落盘已完成（软件确定性执行，未走模型慢速工具循环）】',
-    `本步从主载体标注清单提取 ${keywords.length} 处图片需求（逐条 GET /api/search top_k=1），图片目录「${search.folder}」当前共就绪 ${found} 张：`,
+    `本步从主载体标注清单提取 ${marks.length} 处图片需求（逐条 GET /api/search top_k=1），图片目录「${search.folder}」当前共就绪 ${found} 张：`,
     ...lines,
     '',
-    `（下一步图片插入将按 ${numberedPicture(1, '原名')}、${numberedPicture(2, '原名')}… 的顺序插到主载体对应标注位置下方）`,
+    '（下一步图片插入将按文件名中的编号，把每张图片插到它自己的标注下方）',
   ].join('\n')
 }
 
+const labelOf = ({ number, wish }: PictureMark): string => `${number}. 【${wish}】`
+
 /** What earlier rounds have collected. */
-const numberedPictures = async (folder: string): Promise<Map<number, string>> =>
+const numberedPictures = async (folder: string): Promise<Map<string, string>> =>
   new Map(
     (await namesIn(folder)).flatMap(name => {
-      const number = /^(?:图|Picture)(\d+)_/.exec(name)?.[1]
-      return number ? [[Number(number), name] as const] : []
+      const number = /^(?:图|Picture)([^_]+)_/.exec(name)?.[1]
+      return number ? [[number, name] as const] : []
     }),
   )
 
-async function fetchPicture(keyword: string, number: number, search: Search) {
+async function fetchPicture(keyword: string, number: string, search: Search) {
   let hit: Hit
   try {
     hit = await ask(keyword, search).catch(() => ask(keyword, search))
@@ -115,7 +112,7 @@ async function ask(keyword: string, { service, signal }: Search): Promise<Hit> {
 }
 
 /** Answers the name of the copy. */
-async function copy({ path, filename }: Hit, number: number, folder: string): Promise<string> {
+async function copy({ path, filename }: Hit, number: string, folder: string): Promise<string> {
   if (!(await statOf(path))) {
     throw new Error('图片服务返回的路径不存在（图片文件可能已被移动/删除，需在图片管理系统中重新导入该图）')
   }
@@ -127,8 +124,9 @@ async function copy({ path, filename }: Hit, number: number, folder: string): Pr
   return name
 }
 
-const resumeNote = (last: number): string =>
-  `（检测到图片目录已有 ${numberedPicture(1, '…')}${numberedPicture(last, '')} 共 ${last} 张，视为已完成并跳过，本次从第 ${last + 1} 处标注继续）`
+const resumeNote = (done: PictureMark[], marks: PictureMark[], count: number): string =>
+  `（检测到图片目录已有 ${numberedPicture(done[0]!.number, '…')}${numberedPicture(done.at(-1)!.number, '')} 共 ${count} 张，` +
+  `视为已完成并跳过，本次从第 ${marks.findIndex(mark => !done.includes(mark)) + 1 || marks.length + 1} 处标注继续）`
 
 const nothingFound = (lines: string[], { startCommand, baseUrl }: Search['service']): string =>
   [

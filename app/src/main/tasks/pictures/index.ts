@@ -3,8 +3,9 @@
  * what has happened on the disk, never by what the model says.
  *
  * `roles.ts` tells such steps from others, `scan.ts` finds a task's pictures. Where a search service is bound,
- * `collection.ts` does a collecting step without a model. `insertion.ts` lays out `assets/insert-images.py` and the
- * `mapping.ts` of marks to pictures for a model to run.
+ * `collection.ts` does a collecting step without a model. `insertion.ts` lays out `assets/insert-images.py` for a model to
+ * run. A picture goes under its own mark or under none: `marks.ts` numbers the marks for all, and the script tells by the
+ * pictures' names and by what earlier steps have said (`reports.ts`) whose each picture is.
  */
 import { pathKey } from '../../../system/paths'
 import type { StepTools } from '../bindings/step-tools'
@@ -13,8 +14,11 @@ import type { RunContext } from '../context'
 import { toolEventsOf } from '../events'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
-import { deterministicImageCollect, keywordOf } from './collection'
-import { prepareInsertion } from './insertion'
+import { addNotes } from '../step-notes'
+import { deterministicImageCollect } from './collection'
+import { leftPictures, prepareInsertion } from './insertion'
+import { marksBlock } from './instructions'
+import { type PictureMark, pictureMarks } from './marks'
 import { type PictureRole, pictureRoleOf, pictureServiceOf } from './roles'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
@@ -36,15 +40,23 @@ export async function prepareImageDuty(
 ): Promise<ImageDuty> {
   const role = pictureRoleOf(context.deps.skills, step.agentName, step.skillIds)
   const none = { role: null, text: '', scriptPolicy: null, before: [] }
-  if (role === 'collect') return { ...none, role, before: (await scanImageAssets(round.outDir)).allFiles }
+  if (role === 'collect') {
+    const marks = await marksFor(context, round)
+    return { ...none, role, text: marksBlock(marks), before: (await scanImageAssets(round.outDir)).allFiles }
+  }
   if (!role || !round.task.mainFile) return none
   return { ...none, role, ...(await prepareInsertion(context, round, step, position)) }
 }
 
+async function marksFor({ wordMarks }: RunContext, { task }: Round): Promise<PictureMark[]> {
+  const read = task.mainFile && (await wordMarks.of(task.mainFile.path))
+  return read?.ok ? pictureMarks(read) : []
+}
+
 /** Answers the step's output; none when the document asks for nothing, so that a model has to see to it. */
 export async function collectWithoutModel(
-  { wordMarks }: RunContext,
-  { task, outDir }: Round,
+  context: RunContext,
+  round: Round,
   step: LiveStep,
   { services, removed }: Pick<StepTools, 'services' | 'removed'>,
 ): Promise<string> {
@@ -52,21 +64,22 @@ export async function collectWithoutModel(
   const isWhole = removed.every(({ kind = 'http' }) => kind !== 'http')
   const service = isWhole ? (pictureServiceOf(services) ?? services[0]) : undefined
   if (!service) return ''
-  const read = task.mainFile && (await wordMarks.of(task.mainFile.path))
-  const keywords = read?.ok ? read.passages.flatMap(text => keywordOf(text) || []) : []
-  if (keywords.length === 0) return ''
+  const marks = await marksFor(context, round)
+  if (!marks.some(({ wish }) => wish)) return ''
+  const { task, outDir } = round
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
-  return deterministicImageCollect(keywords, {
-    service,
-    folder: pictureFolderOf(outDir),
-    signal: step.abortController.signal,
-  })
+  const search = { service, folder: pictureFolderOf(outDir), signal: step.abortController.signal }
+  return deterministicImageCollect(marks, search, task.steps.map(({ output }) => output).join('\n'))
 }
 
 /** Fails when a model hasn't done the step's duty. */
 export async function checkImageDuty({ outDir }: Round, step: LiveStep, { role, before }: ImageDuty): Promise<void> {
   if (step._insertsPictures && toolEventsOf(step).length === 0) throw new Error(NOTHING_INSERTED)
+  if (role === 'insert') {
+    const left = await leftPictures(outDir)
+    if (left.length > 0) addNotes(step, { kind: 'pictures-left', paths: left })
+  }
   if (role !== 'collect') return
   const known = new Set(before.map(path => pathKey(path)))
   const { allFiles } = await scanImageAssets(outDir)

@@ -4,13 +4,15 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { assetsDir } from '../../../system/folders'
 import { statOf } from '../../../system/lenient-files'
+import { textsIn } from '../../../system/model-replies'
 import { writeWholeFile } from '../../../system/whole-files'
 import { isDocx } from '../../documents/file-kinds'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
 import { insertionBlock } from './instructions'
-import { mappingText } from './mapping'
+import { pictureMarks } from './marks'
+import { reportsIn } from './reports'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
 const LOCK_TRIES = 3
@@ -27,8 +29,11 @@ export async function prepareInsertion(context: RunContext, { task, outDir }: Ro
 
   const preset = join(outDir, '_dsh_insert_images.py')
   const script = await written(preset, await readFile(join(assetsDir(), 'insert-images.py')))
-  const mapping = mappingText(task.steps[step.index - 1]?.output ?? '', allFiles)
-  const mappingFile = mapping && (await written(join(outDir, '_dsh_mapping.json'), mapping))
+  const read = await context.wordMarks.of(document)
+  if (!read?.ok) throw new Error(`主载体 Word 文档读不了，图片没有插入：${read?.err ?? '文件是空的或过大'}`)
+  const reports = reportsIn(task.steps.slice(0, step.index).map(({ output }) => output))
+  const mapping = mappingIn(outDir)
+  await writeWholeFile(mapping, JSON.stringify({ marks: pictureMarks(read), reports }))
   step._insertsPictures = hasPictures
   if (hasPictures && (await staysLocked(context, document))) throw new Error(LOCKED)
   const pictureFolder = pictureFolderOf(outDir)
@@ -38,10 +43,19 @@ export async function prepareInsertion(context: RunContext, { task, outDir }: Ro
       document,
       pictureFolder,
       foundIn: hasPictures ? primary : null,
-      mapping: mappingFile ? { path: mappingFile, text: mapping } : null,
+      mapping,
     }),
     scriptPolicy: hasPictures ? { preset } : null,
   }
+}
+
+/** What the script goes by, and leaves behind. */
+const mappingIn = (outDir: string): string => join(outDir, '_dsh_mapping.json')
+
+/** The pictures that the script could put under no mark. */
+export async function leftPictures(outDir: string): Promise<string[]> {
+  const text = await readFile(mappingIn(outDir), 'utf8').catch(() => '{}')
+  return textsIn((JSON.parse(text) as { left?: unknown }).left)
 }
 
 /** Answers the path; none when the file can't be written. */

@@ -2,6 +2,7 @@
 
 import { bilingual } from '../../../system/user-language'
 import { picturePlace } from '../../documents/picture-places'
+import type { PictureMark } from './marks'
 import type { PictureRole } from './roles'
 import { numberedPicture, pictureFolderOf } from './scan'
 
@@ -18,13 +19,22 @@ export const PICTURE_INPUTS = [
 export const pictureDutyBlock = (role: PictureRole, outDir: string): string =>
   role === 'collect' ? collecting(pictureFolderOf(outDir)) : INSERTING
 
+/** Empty without any. */
+export const marksBlock = (marks: readonly PictureMark[]): string =>
+  marks.length === 0
+    ? ''
+    : [
+        '【图片标注编号（图片命名以此为准）】',
+        ...marks.map(({ number, wish }) => `${number}. ${wish || '（未写明内容）'}`),
+      ].join('\n')
+
 const collecting = (folder: string): string =>
   [
     '【本步图片获取与落盘流程（最高优先级，覆盖本步内一切冲突说法）】',
-    `1) 逐条读取上方的【用户手工标注】清单（包括“${picturePlace()}…”这样的行）：每条标注就是一个图片需求，标注的先后顺序就是图片编号的顺序；`,
+    `1) 逐条读取上方的【用户手工标注】清单（包括“${picturePlace()}…”这样的行）：每条标注就是一个图片需求，它的编号见【图片标注编号】；`,
     '2) 图片的真实来源按此优先级：若上方有图片检索作业流程，或 HTTP 服务说明表明该服务是图片检索服务，图片只能来自该服务的真实返回；' +
       '否则从本 Agent 技能说明指明的图库目录，或项目目录及其子目录（如 图片、图库）中真实存在的图片里，按标注文字的含义挑选（源图只读、成果只写项目目录）；',
-    `3) 按标注顺序命名：第 1 条标注的图片为「${numberedPicture(1, '原名')}」，第 2 条为「${numberedPicture(2, '原名')}」，第 k 条为 ${numberedPicture('k', '…')}，全部真实保存或复制到「${folder}」；` +
+    `3) 按标注编号命名：编号 1 的图片为「${numberedPicture(1, '原名')}」，编号 2 为「${numberedPicture(2, '原名')}」，编号 k 为 ${numberedPicture('k', '…')}；没有找到图片的编号空着，后面的不往前移；全部真实保存或复制到「${folder}」；` +
       '复制与改名用 run_script 完成，逐个写明源文件与目标文件，严禁按文件系统的顺序自动改名（会使图片与标注错位）；',
     '4) 保存后用文件工具逐张核实，再汇报：处理的标注条数、每条标注对应的图片、保存目录与文件名；没有匹配图片的标注要如实说明；',
     '5) 严禁：只输出文字而没有图片落盘（本步的产物必须是真实的图片文件）；编造图片路径；拿知识库里的文字清单冒充图片归集；把图片保存到项目目录之外；改写主载体正文；',
@@ -42,7 +52,8 @@ interface Insertion {
   pictureFolder: string
   /** Where they lie, when there are any. */
   foundIn: string | null
-  mapping: { path: string; text: string } | null
+  /** The file with the marks and what is known of their pictures. */
+  mapping: string
 }
 
 export function insertionBlock(insertion: Insertion): string {
@@ -55,16 +66,13 @@ export function insertionBlock(insertion: Insertion): string {
     '--anchor-text',
     bilingual('插入图', 'Insert picture'),
     '--recurse',
+    '--mapping',
+    mapping,
   ]
   return [
     '【本步图片插入作业流程（覆盖一切冲突说法，必须严格执行）】本步职责：把图片插入主载体 Word 文档中用户标注的位置，即每处加粗标蓝标注的【正下方】' +
       '（标注通常是单独一行的“插入图/在此插入图片”占位段，或加粗/蓝色的关键词段落）。',
-    // Without a mapping the script takes the pictures that are there, in their order.
-    ...(mapping || !foundIn
-      ? [
-          '只插入用户明确要求的图片（例如检索某个词、用户只要最匹配的 2 张，就只插这 2 张）；严禁把图库或目录里的其它图片一并插入。',
-        ]
-      : []),
+    '只插入用户明确要求的图片（例如检索某个词、用户只要最匹配的 2 张，就只插这 2 张）；严禁把图库或目录里的其它图片一并插入。',
     // What is there already needn't be copied.
     ...(foundIn
       ? []
@@ -74,13 +82,12 @@ export function insertionBlock(insertion: Insertion): string {
     whichPictures(insertion),
     '软件已把插图脚本准备就绪（无需你自己编写脚本）。请用 run_script 工具执行（script 与 args 两个参数）：',
     `script（脚本绝对路径）=${JSON.stringify(script)}`,
-    `args（参数数组）=${JSON.stringify(mapping ? [...args, '--mapping', mapping.path] : args)}`,
+    `args（参数数组）=${JSON.stringify(args)}`,
     '执行说明：脚本会真实打开主载体，把图片插到匹配的标注段正下方，覆盖保存该文件，并输出含插入数量与明细的 JSON。执行后你必须：(1) 读取该 JSON；' +
       '(2) success 为 false 时，参数有误的（例如“word file not found”）改正后重试，其它错误以 error 原文作为结果结束本步（例如“file may be open in Word”要请用户先在 Word 中关闭该文档）；' +
       '(3) 没有找到标注段时如实报告；(4) 严禁只输出文字，严禁把图片全部堆到文档末尾，严禁把主载体转成 Markdown 后覆盖，严禁另存为新文件名：' +
       `必须保存回同一路径 ${document}。`,
     ...(foundIn ? [ONLY_THIS_SCRIPT] : []),
-    ...(mapping ? [`【标注 ↔ 图片对照文件（_dsh_mapping.json，来自上一步执行报告）】${mapping.text}`] : []),
   ].join('\n')
 }
 
@@ -88,16 +95,15 @@ export function insertionBlock(insertion: Insertion): string {
 const ONLY_THIS_SCRIPT =
   '本步只用这一个脚本：不要调用 save_file，也不要编写或运行其它脚本。是否写入以脚本返回的 JSON 为准，不需要另外读取确认。'
 
-function whichPictures({ pictureFolder, foundIn, mapping }: Insertion): string {
-  if (mapping) return '软件已生成“标注文字 → 图片文件名”的对照文件（见下方）：只按该对照插入，对照之外的图片一律不插。'
+function whichPictures({ pictureFolder, foundIn }: Insertion): string {
   if (foundIn) {
     return (
-      '项目目录中已有图片，脚本会按文件名中的编号顺序，把它们依次插到各处标注的下方。若需要的图片单独在某个子目录里，' +
-      '就把 --image-dir 改为该子目录；插入后如有图片与标注不符，请在结果中如实指出。'
+      '项目目录中已有图片，脚本会按文件名中的编号与名称、标注文字和前面步骤的报告，把每张图片插到它自己的标注下方；' +
+      '分不清属于哪处标注的不插入，列在 JSON 的 left 中，请在结果中如实告知。若需要的图片单独在某个子目录里，就把 --image-dir 改为该子目录。'
     )
   }
   return (
     '项目目录中目前没有图片：若已绑定图片检索服务且本步职责包含检索，先调用 GET /api/search?q=<词>&top_k=<N>（N 为用户要求的张数，例如“前2张”即 top_k=2），' +
-    `再只把命中的图片复制到「${pictureFolder}」；否则请如实报告“没有图片”，严禁虚构。`
+    `再只把命中的图片复制到「${pictureFolder}」，按标注的编号命名为「${numberedPicture('k', '原名')}」；否则请如实报告“没有图片”，严禁虚构。`
   )
 }

@@ -10,8 +10,10 @@ import { pictureService, writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx, writeWordXml } from '../../../../test/support/word'
 import { findPython } from '../../../system/python'
-import { deterministicImageCollect, keywordOf } from './collection'
-import { mappingText } from './mapping'
+import { readMarkedText } from '../../documents/document-text'
+import { deterministicImageCollect } from './collection'
+import { keywordOf, pictureMarks } from './marks'
+import { reportsIn } from './reports'
 import { pictureRoleOf } from './roles'
 import { scanImageAssets } from './scan'
 
@@ -48,6 +50,15 @@ test('pictures are collected without a model and stand under their own marks, al
   expect(again.checks).toMatchObject([{ status: '未修改', tip: expect.stringContaining('图片并未真正写入文档') }])
   expect(asked).toEqual(['基坑', '基坑支护', '基坑支护', '1-1 剖面'])
   expect([readdirSync(library).length, readdirSync(join(folder, '图片')).length]).toEqual([2, 2])
+})
+
+test('the user reads which pictures belong to no mark', async () => {
+  const { through, folder } = await documentTasks({ 图片插入: runsInsertScript })
+  for (const [at, name] of ['基坑.png', 'IMG_7.png'].entries()) writePicture(join(folder, name), at + 1)
+  const params = existing()
+  const { task } = await through(params)
+  expect(paragraphsOf(params.mainFile.path).slice(0, 3)).toEqual(['在此插入图片：基坑', '<1>', '下文讲 1-1 剖面'])
+  expect(task.steps[0]!.output).toMatch(/没有插入文档：\S*IMG_7\.png）$/m)
 })
 
 test('in English they are collected and inserted the same way, under English names', async () => {
@@ -122,9 +133,9 @@ test('a silent service is given eight seconds, twice', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const search = { service: { baseUrl }, folder: scratchDir(), signal: new AbortController().signal }
-  await expect(deterministicImageCollect(['基坑'], search)).rejects.toThrow(
-    '1. 【基坑】未命中（请求超时，对方没有应答），已跳过',
-  )
+  await expect(
+    deterministicImageCollect([{ number: '1', wish: '基坑', element: 0, isInside: false }], search),
+  ).rejects.toThrow('1. 【基坑】未命中（请求超时，对方没有应答），已跳过')
 })
 
 test.each<[string, Agents, { hasPicture?: true; isLocked?: true }, string]>([
@@ -151,44 +162,145 @@ test('an inserting step saves no file and runs no other script', async () => {
   const { through, folder, server } = await documentTasks({ 图片插入 })
   writePicture(join(folder, '1.png'), 5)
   await through(existing())
-  expect(readdirSync(folder).sort()).toEqual(['1.png', '_dsh_insert_images.py'])
+  expect(readdirSync(folder).sort()).toEqual(['1.png', '_dsh_insert_images.py', '_dsh_mapping.json'])
   expect(server.requests[0]!.body.messages[0]!.content).not.toContain('【输出要求】')
 })
 
-test.each<[string, string[], object | null, string[] | string]>([
-  ['by order, without a mapping', ['!甲', '文', '!乙', '!丙'], null, ['甲', '<2>', '文', '乙', '<10>', '丙']],
-  ['the longest key', ['插入图 基坑支护'], { 基坑: '图2.png', 基坑支护: '图10.PNG' }, ['插入图 基坑支护', '<10>']],
-  ['a key with a remark in it', ['!塔吊（东）基础'], { 塔吊基础: '图2.png' }, ['塔吊（东）基础', '<2>']],
-  ['a key above the mark', ['塔吊', '文', '插入图'], { 塔吊: '图2.png' }, ['塔吊', '文', '插入图', '<2>']],
+/** Runs the script as a step does, with pictures whose widths are their places in the list, from 1. */
+async function inserted(document: string, pictures: string[], reports: string[] = []) {
+  const folder = scratchDir()
+  for (const [at, name] of pictures.entries()) writePicture(join(folder, name), at + 1)
+  return { ...(await runScript(document, folder, reports)), folder }
+}
+
+async function runScript(document: string, folder: string, reports: string[] = []) {
+  const mapping = join(scratchDir(), 'm.json')
+  const marks = pictureMarks(await readMarkedText(document))
+  writeFileSync(mapping, JSON.stringify({ marks, reports: reportsIn(reports) }))
+  const run = () =>
+    JSON.parse(
+      execFileSync(findPython(), [SCRIPT, '--word', document, '--image-dir', folder, '--mapping', mapping], {
+        encoding: 'utf8',
+      }),
+    )
+  return { result: run(), again: run, marks }
+}
+
+const PLACES = ['塔吊', '基坑', '基坑支护', '脚手架'].map(wish => `在此插入图片：${wish}`)
+
+/** The marks' pictures, each by its place in the list of pictures; 0 for none. */
+test.each<[string, string[], string[], number[], string[]?]>([
+  ['the number in its name', ['图4_a.png', '图1_b.png'], [], [2, 0, 0, 1]],
+  ['a Chinese number', ['图四_a.png', '图二.png'], [], [0, 2, 0, 1]],
+  ['its name', ['脚手架.png', '基坑支护详图.png', '现场基坑.png'], [], [0, 3, 2, 1]],
   [
-    'by the English words for a place',
-    ['甲', 'Insert picture here: crane', '!乙'],
-    { crane: '图2.png' },
-    ['甲', 'Insert picture here: crane', '<2>', '乙'],
+    'its name, though it is numbered in a row',
+    ['图1_塔吊.png', '图2_脚手架.png'],
+    [],
+    [1, 0, 0, 0],
+    ['图2_脚手架.png'],
   ],
-  ['a key too far above', ['塔吊', ...'一二三四五六七', '插入图'], { 塔吊: '图2.png' }, 'no image could be assigned'],
-  ['no mark', ['文'], null, 'no marker paragraphs found'],
-  ['a broken picture', ['!乙'], { 甲: '图2.png', 乙: '坏.png' }, 'failed to embed image 坏.png'],
-])('the insert script: %s', (_what, paragraphs, mapping, expected) => {
+  [
+    'a report in lines',
+    ['a.png', 'b.png'],
+    ['1. 【基坑】→ b.png，相似度 88%\n2. **脚手架**：`a.png`\n3. 塔吊：未找到（a.png 不符）'],
+    [0, 2, 0, 1],
+  ],
+  [
+    'a table',
+    ['a.png', 'b.png', 'c.png'],
+    ['| 编号 | 标注 | 图片 |\n|---|---|---|\n| 1 | 塔吊 | 未找到 |\n| 2 | 基坑 | `图片/c.png` |\n| 3 | | a.png |'],
+    [0, 3, 1, 0],
+    ['b.png'],
+  ],
+  [
+    'prose, the words before',
+    ['a.png', 'b.png'],
+    ['已为脚手架选用 `b.png`，为塔吊选用 `a.png`，其余没有找到。'],
+    [1, 0, 0, 2],
+  ],
+  ['prose, the words behind', ['a.png', 'b.png'], ['a.png 对应脚手架，b.png 对应塔吊。'], [2, 0, 0, 1]],
+  ['headings', ['a.png', 'b.png'], ['### 标注3\n- 文件：a.png\n\n### 标注1\n- 文件：b.png'], [2, 0, 1, 0]],
+  [
+    'JSON',
+    ['a.png', 'b.png'],
+    ['{"结果": [{"keyword": "基坑", "file": "图片/b.png"}, {"keyword": "塔吊", "file": "a.png"},]}'],
+    [1, 2, 0, 0],
+  ],
+  ['the latest report', ['a.png'], ['塔吊 → a.png', '改用：基坑 → a.png'], [0, 1, 0, 0]],
+  ['the order, where none is missing', ['IMG_9.png', 'IMG_10.png', 'IMG_11.png', 'x.png'], [], [1, 2, 3, 4]],
+  [
+    'nothing, where one is missing',
+    ['IMG_9.png', 'IMG_10.png', '图1.png'],
+    [],
+    [3, 0, 0, 0],
+    ['IMG_9.png', 'IMG_10.png'],
+  ],
+  [
+    'two of one number',
+    ['图1_a.png', '图1_b.png', '2号楼.png', '图2_x.png'],
+    [],
+    [0, 4, 0, 0],
+    ['图1_a.png', '图1_b.png', '2号楼.png'],
+  ],
+])('a picture goes under its own mark, told by %s', async (_what, pictures, reports, wanted, left = []) => {
+  const document = writeDocx(join(scratchDir(), 'a.docx'), PLACES)
+  const { result } = await inserted(document, pictures, reports)
+  expect(paragraphsOf(document)).toEqual(PLACES.flatMap((text, at) => (wanted[at] ? [text, `<${wanted[at]}>`] : text)))
+  expect([result.success, result.left.toSorted()]).toEqual([true, left.toSorted()])
+})
+
+test('one list has the marks of any form, and a second run adds nothing', async () => {
+  const document = join(scratchDir(), 'a.docx')
+  const lines = `
+def add(*runs, at=d):
+    p = at.add_paragraph()
+    for text in runs:
+        run = p.add_run(text.lstrip('!'))
+        run.bold = text.startswith('!')
+add('!加粗的标题')
+add('!在此插入图片：塔吊', '和', '!在此插入图片：基坑', '。')
+add('Insert picture here: crane')
+add('见【在此插入图片：围挡（东侧）】。')
+d.add_table(1, 1).rows[0].cells[0].paragraphs[0].add_run('插入图片：配电箱').bold = True
+add('!在此插入图片：', '临时道路')
+add('在此插入图片')
+d.save(args[0])`
+  withDocx(null, lines, document)
+  const { result, again, marks } = await inserted(
+    document,
+    [6, 2, 1, 3, 5, 4, 7].map(number => `图${number}_x.png`),
+  )
+  expect(marks.map(({ number, wish }) => number + wish)).toEqual([
+    ...['1塔吊', '2基坑', '3crane', '4围挡', '5配电箱', '6临时道路', '7在此插入图片'],
+  ])
+  expect(result).toMatchObject({ inserted: 6, left: ['图5_x.png'] })
+  const texts = paragraphsOf(document)
+  expect(texts.filter(text => text.startsWith('<'))).toEqual(['<3>', '<2>', '<4>', '<6>', '<1>', '<7>'])
+  expect(texts.slice(1, 4)).toEqual(['在此插入图片：塔吊和在此插入图片：基坑。', '<3>', '<2>'])
+  expect(again()).toMatchObject({ success: true, inserted: 0 })
+  expect(paragraphsOf(document)).toEqual(texts)
+})
+
+test('the user’s own numbers count where each mark has one', async () => {
+  const texts = ['插入图3：塔吊', '插入图一：基坑', '插入图片2-1：围挡']
+  const document = writeDocx(join(scratchDir(), 'a.docx'), texts)
+  await inserted(document, ['图1.png', '图2-1.png', '图03.png'])
+  expect(paragraphsOf(document)).toEqual([texts[0], '<3>', texts[1], '<1>', texts[2], '<2>'])
+})
+
+test.each<[string, string[], string[], string]>([
+  ['no mark', ['文'], ['1.png'], 'no marker paragraphs found'],
+  ['a picture of nothing that is asked for', ['!塔吊', '!基坑'], ['围挡.png'], 'no image could be assigned'],
+  ['a broken picture', ['!乙'], ['坏.png'], 'failed to embed image 坏.png'],
+])('the insert script leaves a document with %s as it is', async (_what, paragraphs, pictures, message) => {
   const folder = scratchDir()
   const document = writeDocx(join(folder, 'a.docx'), paragraphs)
   const original = readFileSync(document)
-  for (const number of [2, 10]) writePicture(join(folder, `图${number}.png`), number)
-  if (mapping) writeFileSync(join(folder, '坏.png'), '')
-  writeFileSync(join(folder, 'm.json'), JSON.stringify(mapping))
-  const args = [
-    '--word',
-    document,
-    '--image-dir',
-    folder,
-    '--anchor-text',
-    '插入图',
-    '--mapping',
-    join(folder, 'm.json'),
-  ]
-  const result = JSON.parse(execFileSync(findPython(), [SCRIPT, ...args], { encoding: 'utf8' }))
-  if (Array.isArray(expected)) return expect([result.success, paragraphsOf(document)]).toEqual([true, expected])
-  expect([result.error, readFileSync(document).equals(original)]).toEqual([expect.stringContaining(expected), true])
+  for (const name of pictures)
+    name === '坏.png' ? writeFileSync(join(folder, name), '') : writePicture(join(folder, name), 5)
+  const { result } = await runScript(document, folder)
+  expect([result.error, readFileSync(document).equals(original)]).toEqual([expect.stringContaining(message), true])
 })
 
 /** All are red above and blue below. */
@@ -226,15 +338,14 @@ def look(shape):
     return [across, down, ''.join(colours), round(shape.width.cm, 1), round(shape.height.cm, 1)]
 show([look(shape) for shape in d.inline_shapes])`
 
-test('pictures of unusual kinds go in too, upright and no higher than their page; a broken one is named', () => {
+test('pictures of unusual kinds go in too, upright and no higher than their page; a broken one is named', async () => {
   const folder = scratchDir()
   execFileSync(findPython(), ['-c', ODD_PICTURES, folder])
   const document = writeDocx(
     join(folder, 'a.docx'),
     [...'1234567'].map(number => `!插入图${number}`),
   )
-  const command = [SCRIPT, '--word', document, '--image-dir', folder]
-  const result = JSON.parse(execFileSync(findPython(), command, { encoding: 'utf8' }))
+  const { result } = await runScript(document, folder)
   expect(result).toMatchObject({
     success: false,
     inserted: 6,
@@ -245,12 +356,14 @@ test('pictures of unusual kinds go in too, upright and no higher than their page
   expect(withDocx(document, SHOWN_PICTURES)).toEqual([usual, usual, usual, usual, [20, 400, 'rb', 1.1, 21.4], usual])
 })
 
-test('the insert script leaves the document whole when the disk has no room for the pictures', () => {
+test('the insert script leaves the document whole when the disk has no room for the pictures', async () => {
   const folder = scratchDir()
   const document = writeDocx(join(folder, 'a.docx'), ['!甲'])
   const original = readFileSync(document)
   appendFileSync(writePicture(join(folder, '1.png'), 5), randomBytes(500_000))
-  const command = [findPython(), SCRIPT, '--word', document, '--image-dir', folder]
+  const mapping = join(scratchDir(), 'm.json')
+  writeFileSync(mapping, JSON.stringify({ marks: pictureMarks(await readMarkedText(document)), reports: [] }))
+  const command = [findPython(), SCRIPT, '--word', document, '--image-dir', folder, '--mapping', mapping]
   const output = execFileSync('sh', ['-c', 'ulimit -f 200; exec "$@"', 'sh', ...command], { encoding: 'utf8' })
   expect(JSON.parse(output).error).toMatch(/^save failed/)
   expect(readFileSync(document).equals(original)).toBe(true)
@@ -263,18 +376,6 @@ test.each([
   ['在此插入图片', '在此插入图片'],
   ['【备注】', ''],
 ])('the mark %s asks for "%s"', (mark, keyword) => expect(keywordOf(mark)).toBe(keyword))
-
-test('a report gives the pairs whose pictures exist, in its own order', () => {
-  const report = '一、**塔吊** → P1.PNG；\r\n2. 【2024】→ p2.jpg，相似度 -0.5%\n3. 基坑：没有.png\n桩基：见 p1.png 一图'
-  expect(mappingText(report, ['/x/p1.png', '/x/p2.jpg'])).toBe('{"塔吊":"p1.png","2024":"p2.jpg"}')
-})
-
-test.each([
-  '已归集：{"塔吊": "p1.png", "钢筋图片": "没有.png", "基坑": "p2.jpg",}',
-  '```json\n[{"index":1,"keyword":"塔吊","file":"p1.png"},{"keyword":"基坑","file":"图片/P2.jpg"}]\n```',
-])('a report in JSON gives them too: %s', report => {
-  expect(mappingText(report, ['/x/p1.png', '/x/p2.jpg'])).toBe('{"塔吊":"p1.png","基坑":"p2.jpg"}')
-})
 
 test.each([
   ['图片归集', [], 'collect'],

@@ -126,6 +126,10 @@ const resuming: Forms = [
     '({1} does not have these changes, because their place could not be told: {2})',
   ],
   [
+    '（说明：这些图片分不清属于哪处标注，或其标注在表格中，没有插入文档：{names}）',
+    '(It could not be told which mark these pictures belong to, or it is in a table, so they are not in the document: {1})',
+  ],
+  [
     '（说明：{name} 里保留了这些内容，新写的版本里没有它们，但没有要求删除：{names}）',
     '({1} still has these texts. The new version lacks them, but nobody asked for that: {2})',
   ],
@@ -282,8 +286,8 @@ const withoutModel: Forms = [
     '(The folder already holds the pictures up to number {2}. Going on from mark {3}.)',
   ],
   [
-    '（下一步图片插入将按 图1_原名、图2_原名… 的顺序插到主载体对应标注位置下方）',
-    '(The next step inserts them below their marks, in the order of their numbers.)',
+    '（下一步图片插入将按文件名中的编号，把每张图片插到它自己的标注下方）',
+    '(The next step inserts each of them below its own mark, by the number in its name.)',
   ],
 ]
 
