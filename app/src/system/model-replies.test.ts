@@ -62,9 +62,10 @@ test.each([
 })
 
 test('of several objects the reader says which counts', () => {
-  for (const reply of ['{"a":1} 更正：{"a":2}', '[{"a":1},{"a":2}]']) {
-    expect(readObject(reply, 'first').object).toEqual({ a: 1 })
-    expect(readObject(reply, 'last').object).toEqual({ a: 2 })
+  for (const reply of ['{"a":1} 更正：{"a":2}，例如 {"b":3}', '[{"a":1},{"a":2},{"b":3}]']) {
+    expect(readObject(reply, ({ a }) => a !== undefined).object).toEqual({ a: 2 })
+    expect(readObject(reply, () => false).object).toEqual({ a: 1 })
+    expect(readObject(reply, 'last').object).toEqual({ b: 3 })
   }
 })
 

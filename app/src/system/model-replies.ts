@@ -18,15 +18,23 @@ export interface ObjectReply {
   cut: JsonObject | null
 }
 
-/** Models correct themselves, or add an example. Of several objects, the reader says which counts. */
-export function readObject(reply: string | null | undefined, which: 'first' | 'last'): ObjectReply {
+type IsMeant = (object: JsonObject) => boolean
+
+/**
+ * Models draft, correct themselves and add examples. Of several objects the last one counts, or the last that is what was
+ * asked for.
+ */
+export function readObject(reply: string | null | undefined, which: 'last' | IsMeant): ObjectReply {
   const [first, ...others] = readPieces(reply)
-  const pieces = first ? [first, ...others.filter(({ fence }) => fence === first.fence)] : []
+  const isAlike = ({ fence }: Piece) => which !== 'last' || fence === first?.fence
+  const pieces = first ? [first, ...others.filter(isAlike)] : []
   const objects = pieces.flatMap(({ value, isCut }) => {
     const all = [value].flat().filter(isRecord)
     return (isCut && all.length === 0 ? [{}] : all).map(object => ({ object, isCut }))
   })
-  const { object = null, isCut = false } = objects.at(which === 'first' ? 0 : -1) ?? {}
+  const isMeant = ({ object, isCut }: (typeof objects)[0]) =>
+    which === 'last' || which(object) || (isCut && Object.keys(object).length > 0)
+  const { object = null, isCut = false } = objects.findLast(isMeant) ?? objects[0] ?? {}
   return isCut ? { object: null, cut: object } : { object, cut: null }
 }
 

@@ -157,6 +157,63 @@ test.each(DOUBTS)(
   },
 )
 
+/** What a flow asks a model while it runs, by what it is to look for. */
+const ANSWERS: [cond: object, answers: Record<string, string>][] = [
+  [
+    { op: '==', right: '是' },
+    { '是的，客户在等': '办', '很急。\n【判断】是': '办', 不紧急: '不办' },
+  ],
+  [
+    { op: '等于', right: '合格' },
+    { '结论：合格': '办', '不合格：缺签字': '不办' },
+  ],
+  [
+    { op: 'contains', right: '不合格' },
+    { 合格: '不办', '不合格：缺签字': '办' },
+  ],
+  [
+    { op: '=', right: '高' },
+    { 高: '办', '风险等级：高': '办', 中: '不办', 风险不高: '不办' },
+  ],
+  [
+    { op: '≥', right: '60' },
+    { '85': '办', 四十五分: '不办', '得分：45/100': '不办' },
+  ],
+]
+
+test.each(ANSWERS)('a model’s answer is held against %j as it is meant', async (cond, answers) => {
+  const { flows, flowAi, ...services } = flowServices()
+  const drawing = {
+    节点: [
+      { 标识: 'a', 类型: 'AI推理', 名称: '看一看', 提示词: '{{材料}}', 输出变量: '结论' },
+      { 标识: 'b', 类型: '条件分支', 名称: '判断', 条件: { 变量: '结论', ...cond } },
+      { 标识: 'c', 类型: '变量组装', 名称: '办', 设置: [{ 名称: '办理', 值: '办' }] },
+      { 标识: 'd', 类型: '变量组装', 名称: '不办', 设置: [{ 名称: '办理', 值: '不办' }] },
+    ],
+    连线: [
+      { 从: 'a', 到: 'b' },
+      { 从: 'b', 到: 'c', 出口: '是' },
+      { 从: 'b', 到: 'd', 出口: '否' },
+    ],
+  }
+  const draft = JSON.stringify({ nodes: [{ kind: 'vars', name: 'x', value: '草稿' }] })
+  let answer = ''
+  await connectModel(services, ({ body: { messages } }) => {
+    const [system, user] = messages.map(({ content }) => content)
+    if (system.includes('编排规划器')) return `先画一版 ${draft}，不对。最终答案：${JSON.stringify(drawing)}`
+    if (!system.startsWith('你只做判断')) return answer
+    if (system.includes('数字')) return '45'
+    return /不紧急|不合格|不高/.test(user.split('【当时的回答】')[1].split('【现在要判断的】')[0]) ? '否' : '是'
+  })
+  const { id } = flows.save(await flowAi.plan({ text: '看完材料再办' }))
+  const went: Record<string, unknown> = {}
+  for (answer of Object.keys(answers)) {
+    const run = await flows.test(id, { 材料: '…' })
+    went[answer] = run.error || run.vars!.办理
+  }
+  expect(went).toEqual(answers)
+})
+
 test('a repair is read alike, and what it leaves unclear stops the flow until somebody has seen to it', async () => {
   const { flows, flowAi, ...services } = flowServices()
   const inputs = { 清单: rowsOf(EXPENSES) }

@@ -8,6 +8,7 @@ import { fieldsOf, isRecord } from '../../../shared/json'
 import { inWords, itemAtPlace, textsIn } from '../../../system/model-replies'
 import { headOf, withNames } from '../templates'
 import { entriesOf, type Fields } from '../text'
+import { inOwnKeys } from './own-keys'
 import { keyIn, kindMeant, labelIn, modeMeant, namesGiven, writtenSteps } from './reply-fields'
 import { withCondition } from './written-conditions'
 import { withExits } from './written-exits'
@@ -34,7 +35,8 @@ function withOwnNames(value: unknown, ownName: (name: string) => string): unknow
   return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, withOwnNames(each, ownName)]))
 }
 
-export async function inOwnWords(reply: Fields, { shown, ask }: Drawing): Promise<Fields> {
+export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promise<Fields> {
+  const reply = inOwnKeys(drawn)
   const given = writtenSteps(reply, shown)
   if (given.length === 0) return reply
   const { nameOf, known } = namesGiven(given, shown)

@@ -5,6 +5,7 @@ import { choiceIn, clearChoice, type Words, YES_OR_NO } from '../../../system/ch
 import { inWords, readObject } from '../../../system/model-replies'
 import { headOf, namesIn } from '../templates'
 import type { Fields } from '../text'
+import { inOwnKeys } from './own-keys'
 import { firstSaid, isSaid } from './reply-fields'
 
 type Operator = FlowCondition['op']
@@ -29,9 +30,9 @@ const OPERATORS = Object.fromEntries(
   OPS.map(op => [op, `${OP_WORDS[op]}|${ALSO[op]}|${ALSO[op].replaceAll(' ', '')}`]),
 ) as Words<Operator>
 
-const LEFT = ['left', 'field', 'variable', 'var', 'subject', '左边', '变量', '字段']
-const OPERATOR = ['op', 'operator', 'comparator', 'comparison', '运算符', '操作符', '比较符', '比较']
-const RIGHT = ['right', 'compare', 'target', 'threshold', 'expected', '右边', '比较值', '目标值', '阈值']
+const LEFT = ['left', 'field', 'variable', 'var', 'subject']
+const OPERATOR = ['op', 'operator', 'comparator', 'comparison']
+const RIGHT = ['right', 'compare', 'target', 'threshold', 'expected']
 
 interface Written {
   left: string
@@ -46,7 +47,7 @@ function partsOf(text: string): Written | undefined {
 }
 
 function conditionIn(step: Fields): Written {
-  const given = firstSaid(step, ['cond', 'condition', '条件']) ?? step
+  const given = firstSaid(step, ['cond', 'condition']) ?? step
   if (!isRecord(given)) return partsOf(textOrJson(given)) ?? { left: textOrJson(given), op: undefined, right: '' }
   const [named, op] = [firstSaid(given, LEFT), firstSaid(given, OPERATOR)]
   const right = firstSaid(given, RIGHT) ?? (named === undefined ? '' : given.value)
@@ -116,7 +117,7 @@ export async function withCondition(
   if (typeof first !== 'string') return { ...step, cond: first }
   if (isUnclear) return unclearly(first)
   const answer = readObject(await ask(questionFor(first, names)).catch(() => ''), 'last').object
-  const second = answer && conditionIn({ cond: answer })
+  const second = answer && conditionIn({ cond: inOwnKeys(answer) })
   const clear = second && !isJoined(second) ? readCondition(second, names) : first
   return typeof clear === 'string' ? unclearly(first) : { ...step, cond: clear }
 }

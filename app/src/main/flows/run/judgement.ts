@@ -18,7 +18,7 @@ import { withoutThoughts } from '../../../system/model-replies'
 import { condText, evalCond, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, lookupPath, namesIn, type TemplateContext, wholeVar } from '../templates'
-import { directVerdict, VERDICT_LINES, verdictIn, withoutVerdict } from '../verdicts'
+import { directVerdict, VERDICT_LINES, verdictIn, withoutVerdict, wordVerdict } from '../verdicts'
 import { refuseMissing } from './missing-values'
 import type { ModelAnswer, RunState } from './state'
 
@@ -34,8 +34,12 @@ export async function holds(run: RunState, decider: Decider, isFirstLook = false
   const { cond } = decider
   const value = fillTpl(cond?.left, run.data)
   const answer = answerIn(run, cond?.left)
-  if (answer && isVerdict(decider) && isToBeJudged(run, decider, value)) {
-    return (await verdictOn(run, decider, answer, value)) === (operatorOf(cond?.op) === 'truthy')
+  const wanted = wantedVerdict(decider)
+  if (answer && wanted !== undefined && isToBeJudged(run, decider, value)) {
+    return (await verdictOn(run, decider, answer, value)) === wanted
+  }
+  if (answer && isNamedAmongOthers(run, decider, value)) {
+    return (await judgeWord(run, decider, answer, value)) === (operatorOf(cond?.op) === '==')
   }
   const figure = answer && wantsFigure(run, decider, value) ? await figureIn(run, decider, answer) : undefined
   if (figure) return evalCond({ ...cond, left: figure }, run.data)
@@ -57,12 +61,23 @@ async function verdictOn(run: RunState, decider: Decider, answer: ModelAnswer, v
     const wanted = `${purposeOf(run, decider)}\n按这个回答，应该是哪一个？只输出“是”或“否”。`
     verdict = directVerdict(await askAgain(run, answer, value, wanted, '“是”或“否”'))
   }
-  if (verdict === undefined) {
-    throw new Error(
-      `模型的回答不是明确的“是”或“否”，再问一次也没有说清，所以两边都没有走。它的回答：${saidIn(answer, value).slice(0, 200)}`,
-    )
-  }
+  if (verdict === undefined) throw new Error(unclearAnswer(answer, value))
   if (isWhole) answer.verdict = verdict
+  return verdict
+}
+
+/** "风险等级：高" is "高", and "风险不高" isn't. */
+function isNamedAmongOthers({ data }: RunState, { cond }: Decider, value: unknown): boolean {
+  const word = textOrJson(fillTpl(cond?.right, data)).trim()
+  const isSame = evalCond({ left: value, op: '==', right: word }, data)
+  return ['==', '!='].includes(operatorOf(cond?.op)) && word !== '' && !isSame && textOrJson(value).includes(word)
+}
+
+async function judgeWord(run: RunState, decider: Decider, answer: ModelAnswer, value: unknown): Promise<boolean> {
+  const word = textOrJson(fillTpl(decider.cond?.right, run.data))
+  const wanted = `流程会在「${decider.label}」这一步看：按这个回答，结果是不是「${word}」？只输出“是”或“否”。`
+  const verdict = directVerdict(await askAgain(run, answer, value, wanted, '“是”或“否”'))
+  if (verdict === undefined) throw new Error(unclearAnswer(answer, value))
   return verdict
 }
 
@@ -95,8 +110,18 @@ export function keepAnswer(run: RunState, reply: string, asked: Omit<ModelAnswer
   return value
 }
 
-const isVerdict = ({ kind, cond, ...node }: Decider): boolean =>
-  ['truthy', 'falsy'].includes(operatorOf(cond?.op)) && (kind === 'branch' || ('mode' in node && node.mode === 'while'))
+/**
+ * The verdict by which a condition holds, where it asks for one. Whoever looks for "合格" in a model's answer doesn't mean
+ * the one in "不合格".
+ */
+function wantedVerdict({ kind, cond, ...node }: Decider): boolean | undefined {
+  if (kind === 'loop' && 'mode' in node && node.mode !== 'while') return undefined
+  const op = operatorOf(cond?.op)
+  if (op === 'truthy' || op === 'falsy') return op === 'truthy'
+  const word = wordVerdict(cond?.right ?? '')
+  if (op === '==' || op === 'contains') return word
+  return (op === '!=' || op === 'notContains') && word !== undefined ? !word : undefined
+}
 
 /** Also of a field of an answer, and of a text that was put together with one. */
 function answerIn({ data, answers }: RunState, template: unknown): ModelAnswer | undefined {
@@ -131,7 +156,8 @@ function deciderFrom(
   let known = names
   if (!node.disabled) {
     const isDecider = node.kind === 'branch' || node.kind === 'loop'
-    if (isDecider && isVerdict(node) && names.includes(wholeVar(node.cond?.left ?? '') ?? '')) return node
+    if (isDecider && wantedVerdict(node) !== undefined && names.includes(wholeVar(node.cond?.left ?? '') ?? ''))
+      return node
     const taken = [...namesMadeBy(node), ...(isDecider ? [] : ['last'])]
     known = names.filter(name => !taken.includes(name))
   }
@@ -149,9 +175,12 @@ function purposeOf({ flow }: RunState, decider: Decider): string {
     return next ? `接着做「${next.label}」` : '到此为止'
   }
   const ways = decider.kind === 'loop' ? ['再做一轮', '不再重复'] : [after('yes'), after('no')]
-  const [yes, no] = operatorOf(decider.cond?.op) === 'truthy' ? ways : ways.toReversed()
+  const [yes, no] = wantedVerdict(decider) ? ways : ways.toReversed()
   return `流程会在「${decider.label}」这一步根据它往下走：是＝${yes}；否＝${no}。`
 }
+
+const unclearAnswer = (answer: ModelAnswer, value: unknown): string =>
+  `模型的回答不是明确的“是”或“否”，再问一次也没有说清，所以两边都没有走。它的回答：${saidIn(answer, value).slice(0, 200)}`
 
 const saidIn = ({ value: whole }: ModelAnswer, value: unknown): string => textOrJson(value).trim() || textOrJson(whole)
 

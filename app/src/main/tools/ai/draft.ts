@@ -11,7 +11,7 @@ interface Asked extends Pick<ToolDraft, 'name' | 'desc' | 'runtime'> {
 }
 
 export function readDraft(answer: string, asked: Asked): ToolDraft {
-  const { object: reply, cut } = readObject(answer, 'first')
+  const { object: reply, cut } = readObject(answer, ({ code, params }) => Boolean(code ?? params))
   if (cut) throw new Error(UNFINISHED_REPLY)
   if (!reply) throw new Error('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
   const draft: ToolDraft = {

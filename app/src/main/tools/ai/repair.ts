@@ -16,7 +16,7 @@ export class ShortenedCode extends Error {
 }
 
 export function readRepair(answer: string, old: { code: string; params: ToolParam[] }): Omit<ToolRepair, 'model'> {
-  const { object, cut } = readObject(answer, 'first')
+  const { object, cut } = readObject(answer, ({ code }) => codeIn(code) !== '')
   const fenced = /```(?:js|javascript|node)?[ \t]*\r?\n(.*?)```/s.exec(answer)?.[1]
   const reply: Record<string, unknown> =
     object && codeIn(object.code) ? object : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
