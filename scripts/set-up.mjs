@@ -103,7 +103,9 @@ function installSystemPackages(packages) {
     spawnSync('apt-get', args, { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }).status
   // The update may fail for a source that has nothing to do with us; the installation decides.
   apt('update', '-q')
-  if (apt('install', '-q', '-y', '--no-install-recommends', ...missing) !== 0) {
+  // A new machine is often still installing its own updates.
+  const patiently = ['-o', 'DPkg::Lock::Timeout=600']
+  if (apt('install', ...patiently, '-q', '-y', '--no-install-recommends', ...missing) !== 0) {
     fail(`apt-get could not install: ${missing.join(' ')}`)
   }
 }

@@ -11,6 +11,8 @@ const NO_ACCESS: Sentence = name => `「${name}」${HOLDERS}，或者没有访�
 const OUT_OF_REACH: Sentence = name =>
   `现在读不到「${name}」：它可能只存放在云端（如 OneDrive）或网络服务器上，而现在连接不上。请检查网络和登录状态，再试一次`
 
+const FULL = '磁盘空间不足'
+
 const SENTENCES: Record<string, Sentence> = {
   EBUSY: name => `「${name}」${HOLDERS}。${ADVICE}`,
   EPERM: NO_ACCESS,
@@ -23,12 +25,13 @@ const SENTENCES: Record<string, Sentence> = {
   EHOSTDOWN: OUT_OF_REACH,
   EHOSTUNREACH: OUT_OF_REACH,
   ESTALE: OUT_OF_REACH,
-  ENOSPC: () => '磁盘空间不足',
+  ENOSPC: () => FULL,
+  EDQUOT: () => FULL,
 }
 
-/** Nothing for other troubles, and for those that name nothing. `file` is the one that the user knows. */
+/** Nothing for other troubles, and for those that name nothing, unless the disk is full. `file` is the one that the user knows. */
 export function fileTrouble({ code = '', path, syscall = '' }: NodeJS.ErrnoException, file = path): string | undefined {
-  if (!file) return undefined
+  if (!file) return ['ENOSPC', 'EDQUOT'].includes(code) ? FULL : undefined
   if (code === 'ENOENT' && syscall.startsWith('spawn')) {
     return `找不到程序「${file}」，请确认它已经安装，并且路径没有写错`
   }

@@ -118,6 +118,7 @@ export function forTheUser(error: NodeJS.ErrnoException, file?: string): Error {
     EBUSY: '文件被其他程序占用',
     EPERM: '文件被其他程序占用，或没有写入权限',
     EROFS: '磁盘为只读',
+    ENOENT: '文件夹不在了，或者所在的磁盘没有连接',
   }
   const held = file && ['EBUSY', 'EPERM', 'EACCES'].includes(error.code ?? '') && fileTrouble(error, file)
   const reason = held || reasons[error.code ?? '']

@@ -48,6 +48,7 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'not-worked-in',
     'stayed',
     'unchanged',
+    'not-written',
     'untouched',
     'pictures-left',
     'unanswered',
@@ -88,6 +89,8 @@ export function noteText(note: StepNote): string {
       return `⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：${listed(note.paths)}`
     case 'pictures-left':
       return `（说明：这些图片分不清属于哪处标注，或其标注在表格中，没有插入文档：${listed(note.paths)}）`
+    case 'not-written':
+      return `⚠️ 结果核验：改动没有写入文件，这些文件与之前相同：${listed(note.paths)}。原因：${note.reason}`
     case 'untouched':
       return `（说明：有 ${note.count} 处删除、移动或改名没有执行，这些文件仍在原处：${note.paths.slice(0, LISTED).join('、')}）`
     case 'without-skills':

@@ -102,6 +102,8 @@ export type StepNote =
   | { kind: 'not-worked-in' | 'stayed'; path: string; texts: string[] }
   /** The answer speaks of changes, and these are as they were. */
   | { kind: 'unchanged'; paths: string[] }
+  /** What it has written for these could not be saved. */
+  | { kind: 'not-written'; paths: string[]; reason: string }
   | { kind: 'untouched'; count: number; paths: string[] }
   /** They belong to no mark that could be told, and lie beside the document. */
   | { kind: 'pictures-left'; paths: string[] }

@@ -411,3 +411,18 @@ test('a copy that a kill has left before any record named it goes at the next st
   expect(readdirSync(join(folder, KEPT_FOLDER))).toEqual(['乙.txt'])
   expect(readdirSync(join(data, 'begun-files'))).toEqual([])
 })
+
+test('a change that a full disk refuses is told with that reason', async () => {
+  const path = join(scratchDir(), '合同.txt')
+  writeFileSync(path, '甲方应在30天内付款。')
+  await using server = await startModelServer(['【原文】甲方应在30天内付款。\n【改为】甲方应在45天内付款。\n'])
+  held.refused = ['any copy']
+  onTestFinished(() => {
+    held.refused = []
+  })
+  const { finish } = taskRunner(server)
+  const { steps } = await finish({ message: '把付款期限改为45天', attachments: [{ name: '合同.txt', path }] })
+  expect(steps[0]!.notes).toEqual([
+    { kind: 'not-written', paths: [path], reason: expect.stringContaining('磁盘空间不足') },
+  ])
+})

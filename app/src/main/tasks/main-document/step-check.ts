@@ -49,7 +49,7 @@ function tipOn(step: CheckedStep, changed: boolean, extraSaves: string[], fakeDo
   const onDocument = changed ? CHANGED : UNCHANGED
   const onPictures = changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED
   return [
-    ...notesOf(step, 'changed-by-others').map(noteText),
+    ...notesOf(step, 'changed-by-others', 'not-written').map(noteText),
     step._insertsPictures ? onPictures : onDocument,
     !changed && extraSaves.length > 0 && savedElsewhere(extraSaves),
     fakeDocx.length > 0 && fakeFiles(fakeDocx),

@@ -135,7 +135,7 @@ async function documentNotes({ log }: RunContext, round: Round, step: LiveStep):
   } catch (error) {
     log(`[run] 文档改动未能写入：${errorText(error)}`)
     const paths = changeableFiles(round)
-    return paths.length > 0 ? [{ kind: 'unchanged', paths }] : []
+    return paths.length > 0 ? [{ kind: 'not-written', paths, reason: errorText(error) }] : []
   }
 }
 

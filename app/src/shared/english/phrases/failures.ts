@@ -83,6 +83,7 @@ export const failures: Phrases = [
     '. The chat will be saved as soon as that works; leave the window open until then.',
   ],
   ['磁盘为只读', 'the disk is read-only'],
+  ['文件夹不在了，或者所在的磁盘没有连接', 'the folder is gone, or its disk is not connected'],
 
   // Starting a task
   [
