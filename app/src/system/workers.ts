@@ -24,27 +24,34 @@ export async function leaveProcess(): Promise<never> {
   process.exit(0)
 }
 
-interface Limits extends ResourceLimits {
+export interface Limits extends ResourceLimits {
   timeoutMs?: number
+  /** Ends the thread, and fails with its reason. */
+  signal?: AbortSignal | undefined
 }
 
 /** For a worker that does one job: its first message, or what it has thrown. */
 export function askWorker<Answer>(
   name: string,
   workerData: unknown,
-  { timeoutMs, ...resources }: Limits = {},
+  { timeoutMs, signal, ...resources }: Limits = {},
 ): Promise<Answer> {
   return new Promise((resolve, reject) => {
+    signal?.throwIfAborted()
     const worker = startWorker(name, workerData, resources)
-    const end = () => {
-      reject(Object.assign(new Error('读取时间过长，已停止'), { code: WORKER_TIMEOUT }))
+    const end = (reason: unknown) => {
+      reject(reason)
       void worker.terminate()
     }
-    const timer = timeoutMs ? setTimeout(end, timeoutMs).unref() : undefined
+    const tooLong = () => end(Object.assign(new Error('读取时间过长，已停止'), { code: WORKER_TIMEOUT }))
+    const timer = timeoutMs ? setTimeout(tooLong, timeoutMs).unref() : undefined
+    const stop = () => end(signal?.reason)
+    signal?.addEventListener('abort', stop, { once: true })
     worker.once('message', resolve)
     worker.once('error', reject)
     worker.once('exit', () => {
       clearTimeout(timer)
+      signal?.removeEventListener('abort', stop)
       reject(new Error('读取过程意外结束'))
     })
   })

@@ -1,12 +1,18 @@
 /** A document with a new version's changes in it, made in a thread of its own. */
 import { createReadStream } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
+import { decodeText } from '../../system/encodings'
 import { replaceFileLater } from '../../system/whole-files'
-import { askWorker } from '../../system/workers'
+import { askWorker, type Limits } from '../../system/workers'
+import { forExcel } from './csv-file'
+import { isCsv, isDocx } from './file-kinds'
 import type { Changed, Wanted } from './revision'
 import type { Change, Outcome } from './revision/word-file'
+import type { WordFile } from './word-joining'
+
+export type { Outcome }
 
 export interface TextChange {
   text: string
@@ -21,10 +27,45 @@ export interface WordChange extends Change {
   target: string
 }
 
-export const changeText = (change: TextChange): Promise<Changed> => askWorker('changed-document', change)
+/** As for the readers: what is too large for them can't be changed either. */
+const MEMORY = { maxOldGenerationSizeMb: 1536 }
 
-export const changeWordFile = (change: Change, target: string): Promise<Outcome> =>
-  askWorker('changed-document', { ...change, target })
+export const changeText = (change: TextChange, limits: Limits = {}): Promise<Changed> =>
+  askWorker('changed-document', change, { ...MEMORY, ...limits })
+
+export const changeWordFile = (change: Change, target: string, limits: Limits = {}): Promise<Outcome> =>
+  askWorker('changed-document', { ...change, target }, { ...MEMORY, ...limits })
+
+/** The changed document in a file of its own, for as long as it is in use. */
+export interface ChangedCopy extends Outcome, AsyncDisposable {
+  file: string
+}
+
+/** Of a Word file, a text or a CSV file. `file` is what is changed, where that isn't the document as it is now. */
+export async function changedCopy(
+  path: string,
+  { file = path, version, wish }: Omit<Change, 'file'> & Partial<Change>,
+  limits: Limits = {},
+): Promise<ChangedCopy> {
+  const folder = await mkdtemp(join(tmpdir(), 'oltrane-changed-'))
+  const copy = { file: join(folder, basename(path)), [Symbol.asyncDispose]: () => remove(folder) }
+  try {
+    if (isDocx(path)) return { ...(await changeWordFile({ file, version, wish }, copy.file, limits)), ...copy }
+    const wanted = 'text' in version ? version.text : await textIn(version.file)
+    const change = { text: await textIn(file), version: wanted, wish, isCsv: isCsv(path) }
+    const { content, ...outcome } = await changeText(change, limits)
+    await writeFile(copy.file, isCsv(path) ? forExcel(content) : content)
+    return { ...outcome, ...copy }
+  } catch (error) {
+    await remove(folder)
+    throw error
+  }
+}
+
+const textIn = async (file: WordFile): Promise<string> =>
+  decodeText(typeof file === 'string' ? await readFile(file) : Buffer.from(file))
+
+const remove = (folder: string): Promise<void> => rm(folder, { recursive: true, force: true })
 
 /** Only when the outcome `isMeant` does it take the place of what is there. */
 export async function changeWordFileIf(
@@ -32,13 +73,8 @@ export async function changeWordFileIf(
   change: Change,
   isMeant: (outcome: Outcome) => boolean,
 ): Promise<Outcome> {
-  const folder = await mkdtemp(join(tmpdir(), 'oltrane-changed-'))
-  const aside = join(folder, basename(path))
-  try {
-    const outcome = await changeWordFile(change, aside)
-    if (isMeant(outcome)) await replaceFileLater(path, createReadStream(aside))
-    return outcome
-  } finally {
-    await rm(folder, { recursive: true, force: true })
-  }
+  await using changed = await changedCopy(path, change)
+  if (isMeant(changed)) await replaceFileLater(path, createReadStream(changed.file))
+  const { changes, unplaced, kept, known } = changed
+  return { changes, unplaced, kept, known }
 }

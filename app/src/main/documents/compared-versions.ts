@@ -54,9 +54,15 @@ export async function keepsChangesIn(
   return compare('keepsChanges', before && (await textOf(before)), await textOf(theirs), await textOf(now), wish)
 }
 
-const textOf = (path: string): Promise<string> => readWholeText(KINDS[extname(path).toLowerCase()] ?? 'text', path)
+/** Fails where the file can't be read as a text. */
+export const textOf = (path: string): Promise<string> =>
+  readWholeText(KINDS[extname(path).toLowerCase()] ?? 'text', path)
 
 const sizeOf = async (path: string): Promise<number> => (await statOf(path))?.size ?? 0
 
 /** Whether a Word file was edited from an earlier one, or is a copy of it, or was written anew. */
 export const originOf = (earlier: string, now: string): Promise<Origin> => compare('originOf', earlier, now)
+
+/** Whether a text has so much of another that it was made of it. */
+export const isMadeOf = async (text: string, other: string): Promise<boolean> =>
+  text === other || (await compare('shareOfLines', text, other)) >= 0.5

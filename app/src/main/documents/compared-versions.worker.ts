@@ -3,8 +3,9 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { keepsChanges } from './revision/kept-changes'
 import { lossIn } from './revision/loss'
 import { originOf } from './revision/origin'
+import { shareOfLines } from './revision/shared-lines'
 
-const comparisons = { keepsChanges, lossIn, originOf }
+const comparisons = { keepsChanges, lossIn, originOf, shareOfLines }
 
 export type Comparisons = typeof comparisons
 

@@ -1,5 +1,6 @@
 /** What a document is by its name, and what can be told of a Word file without reading its text. */
 import { open } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { statOf } from '../../system/lenient-files'
 
 export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
@@ -43,4 +44,19 @@ export async function isFileLocked(path: string): Promise<boolean> {
   } catch {
     return (await statOf(path)) !== undefined
   }
+}
+
+/** Whether somebody will save it again, or keeps it from being replaced. */
+export const isOpenElsewhere = async (path: string): Promise<boolean> =>
+  (await hasOwnerFile(path)) || (await isFileLocked(path))
+
+/**
+ * What Word lays beside a document that it has open: "~$" and its name, of which the first letters may be missing. On a
+ * server or in a synchronised folder nothing else tells that somebody will save it again.
+ */
+async function hasOwnerFile(path: string): Promise<boolean> {
+  const name = basename(path)
+  const owners = [...[0, 1, 2].map(cut => `~$${name.slice(cut)}`), `.~lock.${name}#`]
+  const found = await Promise.all(owners.map(owner => statOf(join(dirname(path), owner))))
+  return found.some(Boolean)
 }

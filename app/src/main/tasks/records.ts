@@ -40,6 +40,8 @@ export interface LiveStep extends TaskStep {
   _neededNoModel?: boolean
   /** While it runs: what it may write over, and where that is kept. */
   _keptFiles?: KeptFile[]
+  /** What it has saved for documents is in them: these files are whole. Missing until that was looked after. */
+  _workedIn?: string[]
   /** Its model has no tools and was told how to change documents by its answer. */
   _changesByAnswer?: boolean
   /** Set as soon as the user stops the step, whatever kind of step it is. */

@@ -53,9 +53,19 @@ export const signOf = (
   { index }: Pick<LiveStep, 'index'>,
 ): string => options.sign ?? signFor(`${task.id}/${index}`)
 
-/** What the user wants, as it was said. */
-export const wishOf = ({ params, options }: Pick<Round, 'params' | 'options'>): string =>
-  options.userWords ?? params.message
+/** What the user wants, as it was said. "继续" says nothing by itself: it goes on with a round that was interrupted. */
+export function wishOf({
+  task,
+  number,
+  params,
+  options,
+}: Pick<Round, 'task' | 'number' | 'params' | 'options'>): string {
+  const said = [options.userWords ?? params.message]
+  if (options.userWords !== undefined) return said[0]!
+  const isOpen = (round: number) => task.steps.findLast(step => step.round === round)?.status !== 'done'
+  for (let round = number - 1; round > 0 && isOpen(round); round--) said.unshift(task.roundMsgs[round - 1] ?? '')
+  return said.filter(Boolean).join('\n')
+}
 
 /** The user may have continued a stopped task while its loop was still ending. */
 export const isCurrent = ({ task, number }: Pick<Round, 'task' | 'number'>): boolean => task.round === number

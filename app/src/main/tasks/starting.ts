@@ -79,7 +79,8 @@ export function continueTask(
   // An archived task has lost the requests of its earlier rounds, but not their number.
   const earlier = Array.from({ length: task.round || 1 }, (_, index) => task.roundMsgs[index] ?? '')
   const roundMsgs = [earlier[0] || task.message, ...earlier.slice(1), message]
-  task.attachments = [...task.attachments, ...attachments.filter(({ path }) => !known.has(path))]
+  const added = attachments.filter(({ path }) => !known.has(path)).map(file => ({ ...file, round: roundMsgs.length }))
+  task.attachments = [...task.attachments, ...added]
   if (plainAttachments) task.plainAttachments = true
   Object.assign(task, {
     ...knowledgeOf(params),

@@ -3,9 +3,11 @@
  * by then is kept.
  */
 
+import { basename } from 'node:path'
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import { fileFingerprint } from '../../system/file-version'
+import { fileFingerprint, isSameVersion } from '../../system/file-version'
+import { samePath } from '../../system/paths'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
@@ -14,12 +16,16 @@ import { probeServices } from './bindings/http-probe'
 import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
 import { toolEventsOf } from './events'
+import { workInSaves } from './files/changed-documents'
+import { earlierFiles, isResultFile } from './files/earlier-files'
 import { guardedFilesNotes } from './files/guarded-files'
 import { KeptFiles } from './files/kept-files'
 import { settleLeftFiles } from './files/left-files'
 import { taskWorkDir } from './files/output-folders'
+import { workplaceOf } from './files/placing'
 import { changedFiles, snapshotDir } from './files/round-artifacts'
 import { reportStrayMedia } from './files/round-deliverables'
+import { findMade, lastMadeOf, takeAttachments } from './files/versions'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { unansweredCallsNotes } from './outside-calls'
@@ -32,7 +38,6 @@ import { addNotes } from './step-notes'
 import type { BackendSteps } from './steps/backend-steps'
 import { runModelStep } from './steps/model-step'
 import { removeWholeTexts } from './texts/attached-texts'
-import { readAttachments } from './texts/attachments'
 import type { ModelStep } from './texts/step-texts'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
@@ -73,7 +78,6 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
 async function prepareRound({ context, saveNow }: Runner, request: RoundRequest): Promise<Round> {
   const { task, plans } = request
   await probeServices(context, task.id, plans)
-  const attachments = await readAttachments(task.attachments, () => isOver(request))
   await requireAnswer(task.projectDir)
   const outDir = taskWorkDir(context.deps, task)
   await settleLeftFiles(context, task)
@@ -82,7 +86,9 @@ async function prepareRound({ context, saveNow }: Runner, request: RoundRequest)
     task.steps.at(-1)!._keptFiles = files
     return saveNow(task)
   })
-  return { ...request, attachments, outDir, before, kept, startedAt: Date.now() }
+  await takeAttachments(task, earlierFiles(task, before))
+  followMainFile(context, task)
+  return { ...request, attachments: [], outDir, before, kept, startedAt: Date.now() }
 }
 
 async function runSteps(runner: Runner, round: Round): Promise<void> {
@@ -94,6 +100,7 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
     const before = mainFile && (await fileFingerprint(mainFile.path))
     if (isOver(round)) return
     const step = await runStep(runner, round, { position, plan, input, before })
+    await followVersions(runner.context, round)
     if (step.status !== 'done') return
     if (before && !step._neededNoModel) {
       await checkMainFileAfterStep(runner, round, step, before).catch(error =>
@@ -102,6 +109,25 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
     }
     input = step.output
   }
+}
+
+/** Whatever was made of a document is what the next step and round go on with. */
+async function followVersions(context: RunContext, { task, outDir, before }: Round): Promise<void> {
+  const files = [...(await snapshotDir(outDir))]
+  const made = files.filter(([key, file]) => !isSameVersion(before.get(key), file) && isResultFile(file.path))
+  await findMade(
+    task,
+    made.map(([, { path }]) => path),
+  )
+  followMainFile(context, task)
+}
+
+function followMainFile({ deps }: RunContext, task: LiveTask): void {
+  const { mainFile } = task
+  const path = mainFile && lastMadeOf(task, mainFile.path)
+  if (!path || samePath(path, mainFile.path)) return
+  task.mainFile = { mode: 'existing', name: basename(path), path }
+  deps.emit('task', { taskId: task.id, mainFileInfo: { ...task.mainFile } })
 }
 
 interface Begun extends Pick<ModelStep, 'position' | 'plan' | 'before'> {
@@ -156,6 +182,11 @@ async function settleFiles(context: RunContext, round: Round, step: LiveStep): P
     const theirs = (await kept.theirsOfStep()).join('、')
     addNotes(step, { kind: 'changed-by-others', path: foreign, before: kept.copyOf(foreign), theirs })
   }
+  const savedNotes = await workInSaves(workplaceOf(context, round), step).catch(error => {
+    context.log(`[run] 文档改动未能写入：${errorText(error)}`)
+    return []
+  })
+  addNotes(step, ...savedNotes)
   const notes = await kept.settle(step, { foreign, wish: wishOf(round) }).catch(error => {
     context.log(`[run] 改动前备份整理失败：${errorText(error)}`)
     return []

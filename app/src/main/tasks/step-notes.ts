@@ -13,8 +13,17 @@ export function addNotes(step: StepText, ...notes: readonly StepNote[]): void {
   if (notes.length === 0) return
   step.answer ??= step.output
   step.notes = [...(step.notes ?? []).filter(known => !notes.some(note => settles(note, known))), ...notes]
-  step.output = [step.answer, ...step.notes.map(noteText)].filter(text => text !== '').join('\n\n')
+  step.output = withNotes(step)
 }
+
+/** With the notes that there are. */
+export function setAnswer(step: StepText, answer: string): void {
+  step.answer = answer
+  step.output = withNotes(step)
+}
+
+const withNotes = ({ answer = '', notes = [] }: StepText): string =>
+  [answer, ...notes.map(noteText)].filter(text => text !== '').join('\n\n')
 
 /** A file that could not be put back at first. */
 const settles = (note: StepNote, known: StepNote): boolean =>
@@ -45,6 +54,12 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'lacking',
     'restored',
     'not-restored',
+    'worked-in-beside',
+    'made-new',
+    'joined',
+    'not-joined',
+    'undecided',
+    'not-changed',
     'not-worked-in',
     'stayed',
     'unchanged',
@@ -81,6 +96,20 @@ export function noteText(note: StepNote): string {
       return `（说明：${note.path} 的新版本没有写完，未能恢复（文件可能正被占用，或磁盘已满）；改动前的版本在：${note.before}）`
     case 'worked-in':
       return `（说明：本步写出的改动已写入 ${note.path}，其余内容保持原样）`
+    case 'worked-in-beside':
+      return `（说明：${note.path} 正被其他程序（如 Word、WPS）打开，本步写出的改动已写入旁边的 ${note.at}，之后都在这一份上继续修改）`
+    case 'made-new':
+      return note.from
+        ? `（说明：已按 ${note.from} 的样子另存为新文件 ${note.path}，原文件没有改动）`
+        : `（说明：已写成新文件 ${note.path}）`
+    case 'joined':
+      return `（说明：${note.from} 后来又被保存过，其中新的改动已并入 ${note.path}）`
+    case 'not-joined':
+      return `（说明：${note.from} 后来又被保存过，其中新的改动没有并入 ${note.path}，请对照两份文件）`
+    case 'undecided':
+      return `（说明：没能确定这段回答是不是要写进文件，因此没有改动 ${listed(note.paths)}；需要时请说“写进文件”或“另存一份”）`
+    case 'not-changed':
+      return `（说明：${note.path} 没有改动，因为${NOT_CHANGED[note.why]}；为它写出的新内容在 ${note.at}）`
     case 'not-worked-in':
       return `（说明：${note.path} 里没有这些改动，因为没能确定它们该写在哪里：${quoted(note.texts)}）`
     case 'stayed':
@@ -131,6 +160,12 @@ const listed = (paths: readonly string[]): string =>
   paths.slice(0, LISTED).join('、') + (paths.length > LISTED ? ` 等共 ${paths.length} 个` : '')
 
 const quoted = (texts: readonly string[]): string => listed(texts.map(text => `「${truncate(text, 40).trim()}」`))
+
+const NOT_CHANGED = {
+  stopped: '本步已停止',
+  'too-long': '对照它用时过长',
+  unreadable: '无法读取它的内容',
+}
 
 const MISSING =
   '⚠️ 结果核验：以下文件路径在本机并不存在，说明任务可能并未真正执行' +

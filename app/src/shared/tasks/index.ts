@@ -17,6 +17,8 @@ export interface Attachment {
   name: string
   path: string
   kind?: 'image' | 'video'
+  /** Of a task that is continued: in which round it came, unless that was the first. */
+  round?: number
 }
 
 export interface MainDocumentRef {
@@ -97,7 +99,17 @@ export type StepNote =
   /** The version that broke off is still in its place, because somebody has it open. */
   | { kind: 'not-restored'; path: string; before: string }
   /** A text that the step has written for a document was worked into it. */
-  | { kind: 'worked-in'; path: string }
+  | { kind: 'worked-in'; path: string; sizeBefore?: number }
+  /** The same, but somebody has the document open. The changed one is at another place from now on. */
+  | { kind: 'worked-in-beside'; path: string; at: string }
+  /** The step has written a new document, after the form of another one or by itself. */
+  | { kind: 'made-new'; path: string; from: string }
+  /** Its user has saved the one that is open, and that was joined, or couldn't be. */
+  | { kind: 'joined' | 'not-joined'; path: string; from: string }
+  /** Nobody could tell whether an answer was meant for these. */
+  | { kind: 'undecided'; paths: string[] }
+  /** What was written for the document lies in a file of its own. */
+  | { kind: 'not-changed'; path: string; at: string; why: 'stopped' | 'too-long' | 'unreadable' }
   /** What was written for the document and isn't in it, and what is still in it though the new version lacks it. */
   | { kind: 'not-worked-in' | 'stayed'; path: string; texts: string[] }
   /** The answer speaks of changes, and these are as they were. */
@@ -169,6 +181,18 @@ export interface TaskStep extends StepText {
   eventsTrimmed?: number
 }
 
+/** A file that a task has made of another one. */
+export interface MadeFrom {
+  path: string
+  from: string
+  /** How `from` was then. */
+  state: string
+  /** It has taken the other one's place. A new document after the same form hasn't. */
+  isVersion?: boolean
+  /** What stood in `from`, where somebody may go on with that. */
+  text?: string
+}
+
 export interface TaskRecord {
   id: string
   username: string
@@ -209,6 +233,7 @@ export interface TaskRecord {
   artifactsByRound: Record<number, RoundArtifact[]> | null
   /** How many more files its rounds have made than are listed. */
   unlistedFiles?: number
+  madeFrom?: MadeFrom[] | undefined
 }
 
 /** What `getTask` answers: the record with the files it made that still exist. */

@@ -19,7 +19,7 @@ import { linesIn, textBody } from './text-body'
 import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
-export { hasAskedPassages, PASSAGES_ASKED } from './passages'
+export { hasAskedPassages, passagesAsked, passagesIn } from './passages'
 export { type Wanted, wantsAddition, wantsApart, wantsChange } from './wish'
 
 /** `wish` is what the user wants changed. */

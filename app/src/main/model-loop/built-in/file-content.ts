@@ -13,7 +13,7 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn, withoutFence } from '../../documents/answered-text'
 import { csvText } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
-import { isCsv, isDocx, isPlainText } from '../../documents/file-kinds'
+import { isCsv, isDocx, isOpenElsewhere, isPlainText } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isUntouched } from '../../documents/word-writer/untouched'
 import { Refusal } from './refusal'
@@ -32,7 +32,7 @@ export async function writeAsNamed(path: string, writing: Writing): Promise<stri
   const { append, earlier } = writing
   const content = append ? writing.content : ownContent(path, writing.content)
   if (isDocx(path)) {
-    if (await holdsMore(path)) return changeAside(path, { content, append, earlier })
+    if (await isChangedAside(path)) return changeAside(path, { content, append, earlier })
     const before = await wordText(path, append, earlier)
     const markdown = append ? before + breakBetween(before, content) + content : content
     await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true }))
@@ -87,7 +87,7 @@ async function breakBefore(path: string, piece: string): Promise<string> {
 }
 
 export async function noteOn(path: string): Promise<string> {
-  if (isDocx(path)) return (await holdsMore(path)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
+  if (isDocx(path)) return (await isChangedAside(path)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
   return isCsv(path)
     ? '（含中文的 .csv 带字节顺序标记，Excel 可直接打开；用 Python 读取时请写 encoding="utf-8-sig"）'
     : ''
@@ -99,6 +99,10 @@ async function encoded(path: string, content: string): Promise<string | Uint8Arr
   if (isBatchFile(path)) return batchFileBytes(content)
   return /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? `\ufeff${content}` : content
 }
+
+/** Nothing is written over what somebody has open, either. */
+const isChangedAside = async (path: string): Promise<boolean> =>
+  (await holdsMore(path)) || (await isOpenElsewhere(path))
 
 /** Whether a Word file holds what no text does: formats, pictures, comments, or what somebody has changed in it. */
 async function holdsMore(path: string): Promise<boolean> {
@@ -120,7 +124,7 @@ async function wordText(path: string, append: boolean, earlier: string | undefin
 }
 
 const ASIDE =
-  '（这个 Word 文件里有格式、图片或批注，或者有人改过，所以没有整个替换：本步结束时，软件会把你写的改动并入其中，其余内容原样保留。只写改动的部分即可，不必重写全文）'
+  '（这个 Word 文件里有格式、图片或批注，或者有人改过、正打开着，所以没有整个替换：本步结束时，软件会把你写的改动并入其中，其余内容原样保留。只写改动的部分即可，不必重写全文）'
 
 const BY_SCRIPT = '请写一个 python-docx 脚本（.py），用 run_script 执行：打开该文件，改好后保存回原路径'
 

@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
+import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
@@ -29,15 +29,24 @@ d.save(args[0])`
 }
 /** Goes on at each look at the document. */
 async function through({ run, eventsOf }: ReturnType<typeof taskRunner>, params: Partial<StartTaskParams>) {
-  const { id } = run.startTask({ mode: 'manual', message: '', ...params })
+  const { id, round } = run.startTask({ mode: 'manual', message: '', ...params })
   const isOver = () => {
     run.confirmStep(id, 'continue')
-    return eventsOf(id).some(({ taskEnd }) => taskEnd)
+    return eventsOf(id).filter(({ taskEnd }) => taskEnd).length === round
   }
   await vi.waitUntil(isOver, { timeout: 60_000, interval: 10 })
   return run.getTask(id)
 }
 const boldIn = (file: string) => withDocx<string[]>(file, 'show([p.runs[0].text for p in d.paragraphs])')
+/** A model that has set no marks is asked what its answer is meant for. */
+const whenAsked =
+  (meant: string, replies: readonly Reply[]) =>
+  ({ body: { messages } }: ModelRequest): Reply => {
+    const isAsked = messages[0]!.content.includes('是不是要写进文件')
+    return isAsked
+      ? [meant]
+      : replies[Math.min(messages.filter(({ role }) => role === 'assistant').length, replies.length - 1)]!
+  }
 const changed = LINES.map(line => line.replace('六十日', '三十日'))
 const saved = (content: string): Reply => callTools(['save_file', { path: '合同.docx', content }])
 
@@ -50,7 +59,7 @@ test.each([
   ['a file with the whole text', saved(changed.join('\n')), ['写作']],
 ] as [string, Reply, string[]][])('%s changes one clause of the attached contract', async (_what, reply, skillIds) => {
   const replies = [reply, ['已修改并保存。']]
-  await using server = await startModelServer(({ index }) => replies[Math.min(index, 1)]!)
+  await using server = await startModelServer(whenAsked('change', replies))
   const desk = scratchDir()
   const file = contractIn(desk)
   const original = readFileSync(file)
@@ -75,14 +84,118 @@ test.each([
   ['a summary', '总结一下这份合同', '水泵十台，4200元，六十日内交货。'],
   ['advice', '给我一些修改建议', '原文：第二条 乙方应在六十日内交货。\n修改为：第二条 乙方应在三十日内交货。'],
   ['a bare claim', '交货期改成三十日', '已按要求修改合同并保存。'],
+  [
+    'a letter that quotes two versions',
+    '写信说明第二条的改动',
+    '第二条改动如下：\n【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。',
+  ],
 ])('%s changes nothing, and nobody is told that it did', async (what, message, answer) => {
-  await using server = await startModelServer([[answer]])
+  await using server = await startModelServer(whenAsked('neither', [[answer]]))
   const file = contractIn(scratchDir())
   const original = readFileSync(file)
   const attachments = [{ name: '合同.docx', path: file }]
   const { finalText } = await through(taskRunner(server), { message, attachments })
   expect(readFileSync(file).equals(original)).toBe(true)
+  expect(finalText.startsWith(answer)).toBe(true)
   expect(finalText.includes('本步没有改动文件')).toBe(what === 'a bare claim')
+})
+
+const PAIR = '【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。'
+
+test.each<[string, string, string, string, string[]]>([
+  ['the contract', '合同.docx', PAIR, '合同.docx', changed],
+  ['the contract, misnamed a little', '《合同》', PAIR, '合同.docx', changed],
+  ['a new contract after its form', '李四合同.docx', PAIR, '李四合同.docx', changed],
+  ['a letter', '催货函.docx', '请尽快发货。', '催货函.docx', ['请尽快发货。']],
+])('what stands between the marks is for %s, and nobody sees them', async (_what, named, text, name, lines) => {
+  const answer = ({ body }: ModelRequest) => {
+    const [, sign] = /【交付(\d{4})：合同\.docx】/.exec(body.messages[0]!.content)!
+    return [...`好的：\n【交付${sign}：${named}】\n${text}\n【完${sign}】\n第一条 甲方向乙方采购水泵十台，没有改动。`]
+  }
+  await using server = await startModelServer(answer)
+  const desk = scratchDir()
+  const file = contractIn(desk)
+  const original = readFileSync(file)
+  const runner = taskRunner(server)
+  const { id, projectDir, finalText } = await through(runner, {
+    message: '三十日',
+    attachments: [{ name: '合同.docx', path: file }],
+  })
+  const isNew = name !== '合同.docx'
+  expect(paragraphsOf(isNew ? join(projectDir, name) : file)).toEqual(lines)
+  expect(readFileSync(file).equals(original)).toBe(isNew)
+  expect(server.requests).toHaveLength(1)
+  const live = runner.eventsOf(id).map(({ event }) => event?.data?.chunk?.text ?? '')
+  for (const shown of [finalText, live.join('')]) {
+    expect(shown).toContain(text === PAIR ? '六十日内交货。 → 乙方应在三十日内交货。' : text)
+    expect(shown).not.toMatch(/【|\d{4}】/)
+  }
+})
+
+test('later rounds work on the newest version, though the old attachment comes along again', async () => {
+  const replies = [saved(changed[2]!), ['已保存'], saved('第三条 合同总价4600元。'), ['已保存']]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const runner = taskRunner(server)
+  const again = { attachments: [{ name: '合同.docx', path: contractIn(scratchDir()) }], skillIds: ['写作'] }
+  const { id, projectDir } = await through(runner, { message: '交货期改成三十日', ...again })
+  await through(runner, { message: '总价4600', continueTaskId: id, ...again })
+  expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(changed.map(line => line.replace('4200', '4600')))
+  const shown = server.requests[2]!.body.messages.map(({ content }) => content).join('')
+  expect([shown.includes('三十日内交货'), shown.includes('六十日内交货')]).toEqual([true, false])
+})
+
+test('a contract that is open in Word gets its changes beside it, with what its user saves there meanwhile', async () => {
+  const replies = ['【原文】六十日内【改为】三十日内', 'change', '【原文】4200元【改为】4600元', 'change']
+  await using server = await startModelServer(({ index }) => [replies[index]!])
+  const runner = taskRunner(server)
+  const desk = scratchDir()
+  const file = contractIn(desk)
+  writeFileSync(join(desk, '~$合同.docx'), '')
+  const attachments = [{ name: '合同.docx', path: file }]
+  const { id, finalText } = await through(runner, { message: '交货期改成三十日', attachments })
+  expect(finalText).toContain('正被其他程序（如 Word、WPS）打开')
+  expect(paragraphsOf(file)).toEqual(LINES)
+
+  const run = 'd.paragraphs[1].runs[1]'
+  withDocx(file, `${run}.text = ${run}.text.replace('十台', '十二台'); d.save(args[0])`, file)
+  await through(runner, { message: '总价4600', continueTaskId: id, attachments })
+  const beside = changed.map(line => line.replace('十台', '十二台').replace('4200', '4600'))
+  expect(paragraphsOf(join(desk, '合同（已修改）.docx'))).toEqual(beside)
+  expect(readdirSync(desk)).toHaveLength(3)
+})
+
+test('what a step has saved for a document gets in when the step fails, and "继续" goes on with its wish', async () => {
+  const failure = { status: 400, error: 'no such model' }
+  const replies = [saved(changed[2]!), failure, ['第三条 合同总价4600元。'], ['change']]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const runner = taskRunner(server)
+  const attachments = [{ name: '合同.docx', path: contractIn(scratchDir()) }]
+  const message = '交货期改成三十日，总价4600'
+  const { id, projectDir } = await through(runner, { message, attachments, skillIds: ['写作'] })
+  const file = join(projectDir, '合同.docx')
+  expect(paragraphsOf(file)).toEqual(changed)
+  await through(runner, { message: '继续', continueTaskId: id })
+  expect(server.requests[3]!.body.messages[1]!.content).toContain(message)
+  expect(paragraphsOf(file)).toEqual(changed.map(line => line.replace('4200', '4600')))
+})
+
+test('a stop ends a comparison, and the new text is kept', async () => {
+  const line = (letters: string) => Array.from(letters, letter => letter.repeat(3)).join('')
+  const lines = Array.from({ length: 20_000 }, (_, index) => line(`第${index}行甲乙丙丁戊己庚`))
+  const file = join(scratchDir(), '长文.md')
+  writeFileSync(file, lines.join('\n\n'))
+  const answer = ({ body }: ModelRequest) => {
+    const [, sign] = /【交付(\d{4})/.exec(body.messages[0]!.content)!
+    return [`【交付${sign}】\n${lines.map(text => text.replaceAll('丁', '子')).join('\n\n')}\n【完${sign}】`]
+  }
+  await using server = await startModelServer(answer)
+  const { run, eventsOf } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '改', attachments: [{ name: '长文.md', path: file }] })
+  await vi.waitUntil(() => eventsOf(id).some(({ event }) => event?.type === 'turn/end'), { timeout: 60_000 })
+  await run.stopTask(id)
+  const note = await vi.waitUntil(() => run.getTask(id).steps[0]!.notes?.[0], { timeout: 60_000 })
+  expect(note).toMatchObject({ kind: 'not-changed', path: file, why: 'stopped' })
+  expect(readFileSync(file, 'utf8')).toBe(lines.join('\n\n'))
 })
 
 const CLAUSE = '第四条 双方保守商业秘密。'
@@ -116,10 +229,9 @@ test.each([
     '【原文】乙方应在九十日内付款。【改为】乙方应在三十日内付款。【完】',
     '「乙方应在三十日内付款。」',
   ],
-  ['末尾再加一段保密的', '双方保守商业秘密。', '「双方保守商业秘密。」'],
   ['末尾再加一段保密的', '要写明保密期限吗？', ''],
 ])('%s %s: a change that fits nowhere is told, and a question is none', async (message, answer, told) => {
-  await using server = await startModelServer([[answer]])
+  await using server = await startModelServer(whenAsked(told ? 'change' : 'neither', [[answer]]))
   const file = contractIn(scratchDir())
   const original = readFileSync(file)
   const attachments = [{ name: '合同.docx', path: file }]
@@ -217,6 +329,7 @@ test('what a step tells of its files is true of data, and of what the task itsel
     callTools(['save_file', { path: 'plan.json', content: '[1, 2]' }]),
     ['已修改并保存 plan.json'],
     ['## 第八章 进度\n\n工期五十天。'],
+    ['change'],
   ]
   await using server = await startModelServer(({ index }) => replies[index]!)
   const { finish } = taskRunner(server)

@@ -78,16 +78,18 @@ export async function filesToKeep(
   { task, outDir, before }: Pick<Round, 'task' | 'outDir' | 'before'>,
   now: FolderSnapshot,
 ): Promise<FileToKeep[]> {
-  const { mainFile, attachments } = task
-  const given = [...attachments.map(({ path }) => path), ...(await typedDocuments(task))].filter(
-    path => path && !isBelow(outDir, path),
-  )
-  if (mainFile?.mode === 'existing') given.push(mainFile.path)
+  const { mainFile, attachments, madeFrom = [] } = task
+  const isElsewhere = (path: string) => path !== '' && !isBelow(outDir, path)
+  const given = [...attachments.map(({ path }) => path), ...(await typedDocuments(task))].filter(isElsewhere)
+  const made = madeFrom.map(({ path }) => path)
+  const isGiven = (path: string) => given.some(each => samePath(each, path))
+  if (mainFile?.mode === 'existing' && !made.some(path => samePath(path, mainFile.path))) given.push(mainFile.path)
   const originOf = originsIn(task, before)
   // Models rewrite their scripts and data all the time. Of these only what the user has changed is worth a copy.
   const own = ownFiles(task, now).filter(file => isResultFile(file.path) || originOf(file) === 'edited')
   const files = [
     ...newestWithin(own).map(file => ({ path: file.path, origin: originOf(file) })),
+    ...made.filter(path => isElsewhere(path) && !isGiven(path)).map(path => ({ path, origin: 'earlier' as const })),
     ...given.map(path => ({ path, origin: 'given' as const })),
   ]
   return [...new Map(files.map(file => [pathKey(file.path), file])).values()]

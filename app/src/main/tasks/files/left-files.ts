@@ -8,6 +8,7 @@ import type { RunContext } from '../context'
 import type { LiveStep, LiveTask } from '../records'
 import { addNotes } from '../step-notes'
 import { sumUp } from '../totals'
+import { workInSaves } from './changed-documents'
 import { KeptFiles } from './kept-files'
 
 const underWay = new WeakMap<LiveStep, Promise<void>>()
@@ -23,15 +24,18 @@ export async function settleLeftFiles(context: RunContext, task: LiveTask): Prom
   return true
 }
 
-async function settle({ log }: RunContext, task: LiveTask, step: LiveStep): Promise<void> {
+async function settle(context: RunContext, task: LiveTask, step: LiveStep): Promise<void> {
+  const { log } = context
   const found = await Promise.all((step._keptFiles ?? []).map(async file => ((await statOf(file.copy)) ? [file] : [])))
   const kept = new KeptFiles(task.projectDir, found.flat())
   try {
     addNotes(step, ...(await kept.putBackStuck()))
     // One that was done has been looked after. Whatever has changed since, the user has.
     if (step.status !== 'done') {
+      const wish = task.roundMsgs.at(-1) ?? ''
       const foreign = await noteForeign(step, kept)
-      addNotes(step, ...(await kept.settle(step, { foreign, wish: task.roundMsgs.at(-1) })))
+      addNotes(step, ...(await workInSaves({ context, task, outDir: task.projectDir, kept, wish }, step)))
+      addNotes(step, ...(await kept.settle(step, { foreign, wish })))
     }
     await kept.end()
     if (task.steps.at(-1) === step) sumUp(task)

@@ -46,11 +46,12 @@ function forgetMissingDocument(task: LiveTask): void {
 export function relocate(task: LiveTask, from: string, to: string): void {
   const moved = (path: string) => (isBelow(from, path) ? join(to, relative(from, path)) : path)
   const withMovedPath = <File extends { path: string }>(file: File): File => ({ ...file, path: moved(file.path) })
-  const { mainFile, artifactsByRound } = task
+  const { mainFile, artifactsByRound, madeFrom } = task
   Object.assign(task, {
     projectDir: to,
     mainFile: mainFile && withMovedPath(mainFile),
     attachments: task.attachments.map(withMovedPath),
+    madeFrom: madeFrom?.map(made => ({ ...withMovedPath(made), from: moved(made.from) })),
     artifactsByRound:
       artifactsByRound &&
       Object.fromEntries(Object.entries(artifactsByRound).map(([round, files]) => [round, files.map(withMovedPath)])),

@@ -5,7 +5,7 @@ import { statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import type { KeptFile, LiveStep } from '../records'
 
-export type EndedStep = Pick<LiveStep, 'events' | 'status' | '_roundLimitHit'>
+export type EndedStep = Pick<LiveStep, 'events' | 'status' | '_roundLimitHit' | '_workedIn'>
 
 /** How a step has left a file. Nothing where it is gone. */
 export interface Change extends KeptFile {
@@ -25,9 +25,15 @@ export async function unfinishedOf(changed: readonly Change[], step: EndedStep):
   const lastWritten = Math.max(...changed.map(({ now }) => now?.mtimeMs ?? 0))
   const brokeOff = step.status !== 'done' || step._roundLimitHit === true
   const cut = await cutSaves(step)
+  const whole = new Set((step._workedIn ?? []).map(path => pathKey(path)))
   const isCut = ({ path, origin, size, now }: Change) =>
     cut.has(pathKey(path)) ||
-    (brokeOff && origin !== 'given' && now !== undefined && now.size < size && now.mtimeMs === lastWritten)
+    (brokeOff &&
+      origin !== 'given' &&
+      !whole.has(pathKey(path)) &&
+      now !== undefined &&
+      now.size < size &&
+      now.mtimeMs === lastWritten)
   const areUnfinished = await Promise.all(changed.map(async file => isCut(file) || (await isTorn(file.path))))
   return changed.filter((_file, index) => areUnfinished[index])
 }

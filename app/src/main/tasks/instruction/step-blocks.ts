@@ -1,5 +1,6 @@
 /** What a step is told about its place among the others, about its files, and about the user's machine. */
-import { PASSAGES_ASKED } from '../../documents/revision'
+import { beginMark, endMark } from '../../../shared/handed-in'
+import { passagesAsked } from '../../documents/revision'
 import type { StepPlan } from '../plans'
 
 /** A step of a workflow minds its own part only. */
@@ -52,8 +53,15 @@ export const fileOutputRuleText = (outDir: string): string =>
   ].join('\n')
 
 /** For whoever has no tools. Empty when there is no file that its answer could change. */
-export const changesText = (names: readonly string[]): string =>
+export const changesText = (names: readonly string[], sign: string): string =>
   names.length === 0
     ? ''
-    : `【修改已有文件】用户要求修改${names.map(name => `《${name}》`).join('、')}时，不要把全文重写一遍，只写出改动：${PASSAGES_ASKED}` +
-      '提问、总结、翻译、只要建议等其它要求，照常直接回答，不用这种写法。'
+    : [
+        `【修改已有文件】你可以修改${names.map(name => `《${name}》`).join('、')}。只有写在下面两个标记之间的内容才会进入文件，前一个标记写明文件名：`,
+        beginMark(sign, names[0]),
+        '（这里写改动）',
+        endMark(sign),
+        `不要把全文重写一遍，只写出改动。${passagesAsked(endMark(sign))}`,
+        '修改几个文件时，每个文件各用一对标记。用户要按某个文件另写一份时，标记里写新文件的名字：软件会复制原文件，再写入你给出的改动，原文件不变。',
+        '提问、总结、翻译、建议、信件等其它要求，照常直接回答，不要写这两个标记：标记以外的内容不会改动任何文件。',
+      ].join('\n')

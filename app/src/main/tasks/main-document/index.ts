@@ -6,9 +6,12 @@
  * `confirmations.ts`. Meanwhile the user may mark it and hand it back (`hand-back.ts`).
  */
 import type { FileFingerprint } from '../../../shared/tasks'
+import { fileFingerprint, isSameFingerprint } from '../../../system/file-version'
+import { samePath } from '../../../system/paths'
 import type { RunContext } from '../context'
 import type { LiveStep, LiveTask } from '../records'
 import { isCurrent, isOver, type Round } from '../round'
+import { notesOf } from '../step-notes'
 import { checkStep } from './step-check'
 
 const STOPPED_AT_CHECK = '用户在主载体文件校验后选择停止'
@@ -16,6 +19,14 @@ const STOPPED_AT_CHECK = '用户在主载体文件校验后选择停止'
 interface Runner {
   context: RunContext
   saveNow(task: LiveTask): Promise<void>
+}
+
+/** What the user looks at: where a step has changed another document and not this one, that. */
+async function lookedAt(path: string, step: LiveStep, before: FileFingerprint): Promise<Parameters<typeof checkStep>> {
+  const [other] = notesOf(step, 'worked-in', 'made-new').filter(note => !samePath(note.path, path))
+  if (!other || !isSameFingerprint(before, await fileFingerprint(path))) return [path, step, before]
+  const size = (other.kind === 'worked-in' && other.sizeBefore) || 0
+  return [other.path, step, { exists: other.kind === 'worked-in', size, mtime: 0, hash: '' }]
 }
 
 /** Shows the user what a finished step has done to the document, and waits. Fails when it is no Word file any more. */
@@ -27,7 +38,7 @@ export async function checkMainFileAfterStep(
 ): Promise<void> {
   const { task } = round
   const { confirmations, deps } = context
-  const stepFileCheck = await checkStep(task.mainFile!.path, step, before)
+  const stepFileCheck = await checkStep(...(await lookedAt(task.mainFile!.path, step, before)))
   // The wait may be long. Whatever ends the application meanwhile, the step is known to be done.
   await saveNow(task)
   if (isOver(round)) return

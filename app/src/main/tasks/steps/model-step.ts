@@ -14,15 +14,20 @@ import { withinReach } from '../bindings/out-of-reach'
 import { resolveStepTools, type StepTools } from '../bindings/step-tools'
 import type { RunContext } from '../context'
 import { toolEventsOf } from '../events'
-import { changeableFiles, changedDocuments } from '../files/changed-documents'
+import type { AnsweredWork } from '../files/answered-changes'
+import { changedDocuments } from '../files/changed-documents'
 import { verifyClaimedFiles } from '../files/claimed-files'
 import { filesToKeep } from '../files/earlier-files'
+import { changeableFiles, knownDocuments } from '../files/known-documents'
+import { joinLaterChanges, type Workplace, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
+import { newestAttachments, remarkOn } from '../files/versions'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
-import { type Round, signOf, wishOf } from '../round'
+import { isOver, type Round, signOf, wishOf } from '../round'
 import { addNotes, answerOf, doubtsOf } from '../step-notes'
+import { readAttachments } from '../texts/attachments'
 import { canAct, composeTexts, type ModelStep } from '../texts/step-texts'
 import type { BackendSteps } from './backend-steps'
 import { runStandaloneStep } from './standalone-step'
@@ -42,8 +47,15 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   if (given.plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const duty = await prepareImageDuty(context, round, step, position)
   const tools = toolsFor(context, work, duty, isRouted)
-  if (!canAct(work, tools)) step.isTextOnly = true
-  else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(work)
+  const place = workplaceOf(context, round)
+  const joined = await joinLaterChanges(place, step)
+  const attachments = await readAttachments(newestAttachments(round.task), () => isOver(round))
+  round.attachments = attachments.map(file => ({ ...file, content: remarkOn(round.task, file.path) + file.content }))
+  if (!canAct(work, tools)) {
+    step.isTextOnly = true
+    if (!round.task.teamId) work.documents = await knownDocuments(round)
+    step._changesByAnswer = (work.documents ?? []).length > 0
+  } else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(work)
   const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
   const texts = await compose()
 
@@ -55,8 +67,9 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const answer = await answerOfModel(runner, work, { tools, duty, texts, compose }).catch(explainOverflow)
   const handed = handedIn(answer, signOf(round, step))
   if (handed.length > 0) step.handedIn = handed
-  step.output = withoutMarks(answer)
-  await addFindings(context, work, !isRouted)
+  step.output = withoutMarks(answer, step._changesByAnswer)
+  addNotes(step, ...joined)
+  await addFindings(context, work, { answer, place, standalone: !isRouted })
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
 }
@@ -108,13 +121,18 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
 }
 
 /** What is found out about the answer stands beside it, and the document that it drafts is made. */
-async function addFindings(context: RunContext, { round, step, position, plan }: ModelStep, standalone: boolean) {
+async function addFindings(
+  context: RunContext,
+  work: ModelStep,
+  { answer, place, standalone }: { answer: string; place: Workplace; standalone: boolean },
+): Promise<void> {
+  const { round, step, position, plan } = work
   const { task, outDir, before } = round
   const { skillIds } = plan
   if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
   const lacking = awaitedSkillNames(context.deps, skillIds)
   if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
-  addNotes(step, ...(await documentNotes(context, round, step)))
+  addNotes(step, ...(await documentNotes({ ...work, context, place, answer })))
   addNotes(step, ...(await verifyClaimedFiles(answerOf(step), { standalone, skillIds, workDir: outDir })))
   if (position > 0 || task.mainFile?.mode !== 'generate') return
   const made = await finalizeGeneratedDocxMain({
@@ -129,12 +147,12 @@ async function addFindings(context: RunContext, { round, step, position, plan }:
 }
 
 /** Whatever goes wrong with a document, the answer is there. */
-async function documentNotes({ log }: RunContext, round: Round, step: LiveStep): Promise<StepNote[]> {
+async function documentNotes(work: AnsweredWork): Promise<StepNote[]> {
   try {
-    return await changedDocuments(round, step)
+    return await changedDocuments(work)
   } catch (error) {
-    log(`[run] 文档改动未能写入：${errorText(error)}`)
-    const paths = changeableFiles(round)
+    work.context.log(`[run] 文档改动未能写入：${errorText(error)}`)
+    const paths = changeableFiles(work.round)
     return paths.length > 0 ? [{ kind: 'not-written', paths, reason: errorText(error) }] : []
   }
 }

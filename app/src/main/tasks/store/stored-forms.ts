@@ -6,16 +6,16 @@ import { takeApart } from './old-notes'
 
 export type Detail = Pick<
   LiveTask,
-  'steps' | 'finalText' | 'lastResult' | 'roundMsgs' | 'artifactsByRound' | 'outsideCalls' | 'archived'
+  'steps' | 'finalText' | 'lastResult' | 'roundMsgs' | 'artifactsByRound' | 'outsideCalls' | 'archived' | 'madeFrom'
 >
 
 /** In older lists some tasks still have their details. */
 export type ListEntry = Omit<LiveTask, keyof Detail> & Partial<Detail>
 
 export function detailOf(detail: Detail): Detail {
-  const { steps, finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived } = detail
+  const { steps, finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived, madeFrom } = detail
   const stored = steps.map(({ abortController, ...step }: LiveStep) => step)
-  return { steps: stored, finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived }
+  return { steps: stored, finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived, madeFrom }
 }
 
 /** Without its steps. What was asked and answered stays, which files there are, and what must not be done again. */
@@ -50,7 +50,17 @@ function withSavedFiles({ steps, artifactsByRound }: Detail): Detail['artifactsB
  * once the details are stored, where it is the first of all requests.
  */
 export function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
-  const { finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived, _completedRound, ...entry } = task
+  const {
+    finalText,
+    lastResult,
+    roundMsgs,
+    artifactsByRound,
+    outsideCalls,
+    archived,
+    madeFrom,
+    _completedRound,
+    ...entry
+  } = task
   if (isDetailStored && roundMsgs[0] === task.message) entry.message = shortened(task.message)
   if (isDetailStored && task.status === 'running' && _completedRound && _completedRound === task.round) {
     entry.status = 'done'
@@ -68,6 +78,7 @@ const withDefaults = ({ steps, finalText, roundMsgs, artifactsByRound, ...rest }
   artifactsByRound: artifactsByRound ?? null,
   outsideCalls: rest.outsideCalls,
   archived: rest.archived,
+  madeFrom: rest.madeFrom,
 })
 
 export const fromList = (entry: ListEntry, scope: string): LiveTask => ({

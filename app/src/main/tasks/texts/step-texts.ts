@@ -5,7 +5,6 @@
  * What a task has to hand on takes the room that there is. Only knowledge and skills adapt to it beforehand; the rest of
  * the window is shared by the request with its attachments and by what earlier rounds have left.
  */
-import { basename } from 'node:path'
 import type { AgentRecord } from '../../../shared/agents'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { FileFingerprint } from '../../../shared/tasks'
@@ -18,15 +17,16 @@ import { truncateToBudget } from '../../model-loop/cut-texts'
 import type { StepTexts } from '../../model-loop/work'
 import { hasTools, type StepTools } from '../bindings/step-tools'
 import type { RunContext } from '../context'
-import { changeableFiles } from '../files/changed-documents'
 import { earlierFiles, missingResults } from '../files/earlier-files'
+import type { KnownDocument } from '../files/known-documents'
+import { newestOf, originOf } from '../files/versions'
 import { buildInstruction } from '../instruction'
 import { buildStepSceneText } from '../instruction/scene-text'
 import { changesText, fileOutputRuleText, STABILITY_TEXT, stepBoundaryText } from '../instruction/step-blocks'
 import type { ImageDuty } from '../pictures'
 import type { StepPlan } from '../plans'
 import type { LiveStep } from '../records'
-import { isOver, type Round } from '../round'
+import { isOver, type Round, signOf } from '../round'
 import { attachedTexts, storeWhole } from './attached-texts'
 import { readAttachments } from './attachments'
 import { tellKnowledge, tellOmissions } from './notices'
@@ -44,6 +44,8 @@ export interface ModelStep {
   connection: ModelConfig | null
   /** The main document as it was when the step began. */
   before: FileFingerprint | null
+  /** What its model can change by its answer, where it has no tools. */
+  documents?: readonly KnownDocument[] | undefined
 }
 
 /** An outside agent backend gives its steps tools for files and scripts, whatever is bound to them. */
@@ -85,12 +87,14 @@ export async function composeTexts(
 /** What the user asks of the step, and remarks on attachments that could not be read. */
 async function userPartOf(
   context: RunContext,
-  { round, step, position }: ModelStep,
+  { round, step, position, documents = [] }: ModelStep,
   isActing: boolean,
   filesAside: boolean | undefined,
 ) {
   const { task, params, options } = round
-  const named = isActing ? [] : await readAttachments(options.namedFiles ?? [], () => isOver(round))
+  const isShown = ({ path }: Pick<KnownDocument, 'path'>) => round.attachments.some(file => samePath(file.path, path))
+  const others = [...(options.namedFiles ?? []), ...documents].filter(file => !isShown(file))
+  const named = isActing ? [] : await readAttachments(others, () => isOver(round))
   const attachments = [...round.attachments, ...named]
   const userPart = {
     request: (!isActing && options.textRequest) || params.message,
@@ -103,7 +107,7 @@ async function userPartOf(
 
 /** What earlier rounds have left. */
 function priorRoundsOf({ task, before }: Round) {
-  const files = earlierFiles(task, before)
+  const files = earlierFiles(task, before).filter(path => samePath(newestOf(task, path), path))
   const missing = missingResults(task, before)
   const whole = priorRoundsText(task, files, Number.POSITIVE_INFINITY, missing)
   const wanted = estimateTokens(whole)
@@ -149,15 +153,18 @@ const inputRoom = (window: number, isActing: boolean): number =>
 
 /** What is said to a step beside its agent's own instruction. */
 async function stepBlocks(
-  { round, step, position }: ModelStep,
+  { round, step, position, documents = [] }: ModelStep,
   isActing: boolean,
   hasFileRules: boolean,
   duty: ImageDuty,
 ): Promise<string[]> {
-  const { task, plans, outDir, before } = round
+  const { task, plans, outDir } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
   return [
-    isActing || task.teamId ? '' : changesText(changeableFiles({ task, before }).map(path => basename(path))),
+    changesText(
+      documents.map(({ name }) => name),
+      signOf(round, step),
+    ),
     hasFileRules && !duty.scriptPolicy
       ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`
       : '',
@@ -173,7 +180,7 @@ async function stepBlocks(
 async function mainFileFor({ task, number }: Round, position: number) {
   if (!task.mainFile) return null
   const { mode, path } = task.mainFile
-  const isAttached = task.attachments.some(attachment => samePath(attachment.path, path))
+  const isAttached = task.attachments.some(attachment => samePath(attachment.path, originOf(task, path)))
   const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || !(await isWordFileThere(path)))
   return { path, isAttached, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
 }

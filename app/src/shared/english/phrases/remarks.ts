@@ -122,6 +122,39 @@ const resuming: Forms = [
     '(What this step has written was worked into {1}. Everything else is as it was.)',
   ],
   [
+    '（说明：{name} 正被其他程序（如 Word、WPS）打开，本步写出的改动已写入旁边的 {name}，之后都在这一份上继续修改）',
+    '({1} is open in another program, such as Word or WPS. What this step has written was worked into {2} beside it, and all later changes go there too.)',
+  ],
+  [
+    '（说明：已按 {name} 的样子另存为新文件 {name}，原文件没有改动）',
+    '({2} is a new file after the form of {1}, which is as it was.)',
+  ],
+  ['（说明：已写成新文件 {name}）', '({1} is a new file.)'],
+  [
+    '（说明：{name} 后来又被保存过，其中新的改动已并入 {name}）',
+    '({1} was saved again since, and what is new in it was worked into {2}.)',
+  ],
+  [
+    '（说明：{name} 后来又被保存过，其中新的改动没有并入 {name}，请对照两份文件）',
+    '({1} was saved again since. What is new in it is not in {2}: please compare the two files.)',
+  ],
+  [
+    '（说明：没能确定这段回答是不是要写进文件，因此没有改动 {names}；需要时请说“写进文件”或“另存一份”）',
+    '(It could not be told whether this answer was meant for a file, so these are as they were: {1}. If it was, please say "write it into the file" or "save it as a new file".)',
+  ],
+  [
+    '（说明：{name} 没有改动，因为本步已停止；为它写出的新内容在 {name}）',
+    '({1} is as it was, because this step was stopped. The new text for it is in {2}.)',
+  ],
+  [
+    '（说明：{name} 没有改动，因为对照它用时过长；为它写出的新内容在 {name}）',
+    '({1} is as it was, because comparing it took too long. The new text for it is in {2}.)',
+  ],
+  [
+    '（说明：{name} 没有改动，因为无法读取它的内容；为它写出的新内容在 {name}）',
+    '({1} is as it was, because it could not be read. The new text for it is in {2}.)',
+  ],
+  [
     '（说明：{name} 里没有这些改动，因为没能确定它们该写在哪里：{names}）',
     '({1} does not have these changes, because their place could not be told: {2})',
   ],

@@ -1,0 +1,151 @@
+/** How changed documents get into their places. One that somebody has open keeps its change beside it. */
+import { constants, createReadStream, existsSync } from 'node:fs'
+import { copyFile, mkdir, writeFile } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
+import { versionAt } from '../../../system/file-version'
+import { freeFilePath } from '../../../system/free-names'
+import { statOf } from '../../../system/lenient-files'
+import { bilingual } from '../../../system/user-language'
+import { replaceFileLater } from '../../../system/whole-files'
+import { type Limits, WORKER_TIMEOUT } from '../../../system/workers'
+import { type ChangedCopy, changedCopy, type Outcome } from '../../documents/changed-document'
+import { textOf } from '../../documents/compared-versions'
+import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
+import type { Change } from '../../documents/revision/word-file'
+import type { RunContext } from '../context'
+import type { LiveStep } from '../records'
+import { type Round, wishOf } from '../round'
+import { bodyOf, noteVersion } from './versions'
+
+/** What the work on a step's documents needs. */
+export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
+  context: Pick<RunContext, 'isFileLocked' | 'log'>
+  /** What the user wants changed. */
+  wish: string
+}
+
+export const workplaceOf = (context: Workplace['context'], round: Round): Workplace => ({
+  context,
+  task: round.task,
+  outDir: round.outDir,
+  kept: round.kept,
+  wish: wishOf(round),
+})
+
+/** As long as readers get in a series. */
+const LONGEST_MS = 3 * 60_000
+
+export const limitsFor = ({ abortController }: Pick<LiveStep, 'abortController'>): Limits => ({
+  timeoutMs: LONGEST_MS,
+  signal: abortController?.signal,
+})
+
+/** Answers where the changed document is now. */
+async function putInPlace({ context, task, outDir }: Workplace, path: string, file: string): Promise<string> {
+  if (!(await isOpenElsewhere(path)) && !(await context.isFileLocked(path))) {
+    try {
+      await replaceFileLater(path, createReadStream(file))
+      return path
+    } catch (error) {
+      if (!['EBUSY', 'EPERM', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    }
+  }
+  const ending = extname(path)
+  const name = basename(path, ending) + bilingual('（已修改）', ' (changed)') + ending
+  const beside = await copyTo(file, dirname(path), name).catch(() => copyTo(file, outDir, name))
+  await noteVersion(task, beside, path)
+  return beside
+}
+
+async function copyTo(file: string, folder: string, name: string): Promise<string> {
+  const path = await freeFilePath(join(folder, name))
+  await copyFile(file, path, constants.COPYFILE_EXCL)
+  return path
+}
+
+interface Wanted extends Omit<Change, 'file'> {
+  /** What is changed, where that isn't the document as it is now. */
+  file?: string
+  /** Whether the outcome is what the document is to become. */
+  isMeant?(changed: ChangedCopy): boolean | Promise<boolean>
+}
+
+/**
+ * Brings a new version's changes into a document. Where both can't be compared, or nobody waits any longer, the new text
+ * lies beside it. Nothing where the outcome isn't meant.
+ */
+export async function changeDocument(
+  place: Workplace,
+  step: LiveStep,
+  path: string,
+  { isMeant = ({ changes }) => changes > 0, ...change }: Wanted,
+): Promise<StepNote[] | undefined> {
+  try {
+    await using changed = await changedCopy(path, change, limitsFor(step))
+    if (!(await isMeant(changed))) return undefined
+    const sizeBefore = (await statOf(path))?.size
+    const at = changed.changes > 0 || !existsSync(path) ? await putInPlace(place, path, changed.file) : path
+    return [...doneNotes(path, at, changed, sizeBefore), ...(await openNotes(at, changed))]
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (NO_ROOM.includes(code)) throw error
+    place.context.log(`[run] 未能改动 ${path}：${error}`)
+    const otherwise = code === WORKER_TIMEOUT ? 'too-long' : 'unreadable'
+    const why = step.abortController?.signal.aborted ? 'stopped' : otherwise
+    return [{ kind: 'not-changed', path, at: await keepText(place, path, change), why }]
+  }
+}
+
+/** Then the new text can't be kept either. */
+const NO_ROOM = ['ENOSPC', 'EDQUOT', 'EROFS']
+
+const doneNotes = (path: string, at: string, { changes }: Outcome, sizeBefore = 0): StepNote[] => {
+  if (changes === 0) return []
+  return [at === path ? { kind: 'worked-in', path, sizeBefore } : { kind: 'worked-in-beside', path, at }]
+}
+
+/** What a model has quoted twice, or has written as it stands, is there. */
+async function openNotes(path: string, { unplaced, kept }: Outcome): Promise<StepNote[]> {
+  const said = (text: string) => text.normalize('NFKC').replace(/[^\p{L}\p{N}]+/gu, '')
+  const text = unplaced.length > 0 ? said(await textOf(path)) : ''
+  const missing = unplaced.filter(each => !text.includes(said(each)))
+  return [
+    ...(missing.length > 0 ? [{ kind: 'not-worked-in' as const, path, texts: missing }] : []),
+    ...(kept.length > 0 ? [{ kind: 'stayed' as const, path, texts: kept }] : []),
+  ]
+}
+
+async function keepText({ outDir }: Workplace, path: string, { version }: Wanted): Promise<string> {
+  if ('file' in version && typeof version.file === 'string') return version.file
+  const name = basename(path, extname(path)) + bilingual('（新内容）', ' (new text)')
+  await mkdir(outDir, { recursive: true })
+  const at = await freeFilePath(join(outDir, `${name}${isDocx(path) ? '.md' : extname(path)}`))
+  await writeFile(at, 'text' in version ? version.text : version.file)
+  return at
+}
+
+/**
+ * Before a step: what somebody has saved in a document whose newer version is another file, as in one that was open in
+ * Word, gets into that version too.
+ */
+export async function joinLaterChanges(place: Workplace, step: LiveStep): Promise<StepNote[]> {
+  const notes: StepNote[] = []
+  for (const made of place.task.madeFrom ?? []) {
+    const { path, from } = made
+    const state = made.isVersion ? await versionAt(from) : ''
+    if (state === '' || state === made.state || (await versionAt(path)) === '') continue
+    const text = await bodyOf(from).catch(() => undefined)
+    if (text !== made.text || text === undefined) {
+      const version = isDocx(from) ? { file: from } : { text: text ?? '' }
+      const wish = { words: '', before: made.text ?? '' }
+      const found =
+        made.text && text && isChangeable(from) ? await changeDocument(place, step, path, { version, wish }) : []
+      const isJoined = found?.some(({ kind }) => kind === 'worked-in' || kind === 'worked-in-beside')
+      notes.push({ kind: isJoined ? 'joined' : 'not-joined', path, from })
+      notes.push(...(found ?? []).filter(({ kind }) => kind !== 'worked-in' && kind !== 'not-changed'))
+    }
+    Object.assign(made, { state, text })
+  }
+  return notes
+}
