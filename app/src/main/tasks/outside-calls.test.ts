@@ -16,8 +16,9 @@ import { outsideCallsText, unansweredCallsNotes } from './outside-calls'
 async function postOffice() {
   const server = createServer((request, response) => {
     if (request.url === '/lost') return void request.socket.destroy()
-    response.statusCode = request.url === '/refused' ? 400 : 200
-    response.end('{}')
+    const isRefused = request.url === '/refused'
+    response.statusCode = isRefused ? 400 : 200
+    response.end(isRefused ? '{"error":"号码停机"}' : '{}')
   }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
   await new Promise(resolve => server.once('listening', resolve))
@@ -57,7 +58,12 @@ test('what was sent is known to the next round, also after a kill', async () => 
   expect(list).toContain('"to":"/张三@x"')
   expect(list).toContain('"to":"/李四@x"')
   expect(list).toMatch(/"to":"\/lost@x".*可能已经生效/)
-  expect(list).not.toMatch(/refused|GET/)
+  expect(list).toMatch(/"to":"\/refused@x".*没有做成：HTTP 400：号码停机。.*可以重做/)
+  expect(list).not.toContain('GET')
+  // The user reads it too, whose model had no time to say so.
+  const { output } = run.getTask(id).steps[0]!
+  expect(output).toMatch(/已经做过这些操作.*张三.*李四/)
+  expect(output).toMatch(/可能已经生效.*lost/)
   await killed.run.stopTask(id)
 })
 
@@ -115,12 +121,14 @@ test('a script that fails among its letters is known to the next round, and one 
   expect(existsSync(sent)).toBe(true)
   expect(steps[0]).toMatchObject({ outsideCalls: [{ state: 'failed' }], notes: [] })
   await finish({ message: '继续', skillIds: ['信'], continueTaskId: id })
-  expect(server.requests.at(-1)!.body.messages[0]!.content).toMatch(/严禁重复执行[\s\S]*send\.py.*可能已经做了一部分/)
+  expect(server.requests.at(-1)!.body.messages[0]!.content).toMatch(
+    /严禁重复执行[\s\S]*send\.py.*ValueError: 李四.*可能已经做了一部分/,
+  )
 })
 
 test.each<[string, string, object, object]>([
   ['throws among its letters', 'throw new Error("李四")', {}, { state: 'failed' }],
-  ['reports that only some went out', 'return { ok: false, error: "李四" }', {}, { state: 'failed' }],
+  ['reports that it has failed', 'return { ok: false, error: "李四" }', {}, { state: 'failed', reason: '李四' }],
   [
     'is ended at its time limit',
     'await new Promise(go => setTimeout(go, 6e5))',
@@ -138,7 +146,8 @@ test.each<[string, string, object, object]>([
   const { id, steps } = await finish({ ...single, message: '寄信' })
   expect(steps[0]!.outsideCalls).toMatchObject([call])
   await finish({ ...single, message: '继续', continueTaskId: id })
-  expect(server.requests.at(-1)!.body.messages[0]!.content).toMatch(/严禁重复执行[\s\S]*可能已经(?:做了一部分|生效)/)
+  const told = server.requests.at(-1)!.body.messages[0]!.content
+  expect(told).toMatch(/严禁重复执行[\s\S]*(?:报错：李四。只做一件事的，可以重做|可能已经生效)/)
 })
 
 test('hundreds of calls are told by what tells them apart', () => {

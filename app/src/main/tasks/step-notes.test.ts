@@ -88,6 +88,7 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
   'pictures-left': [{ paths }],
   'without-skills': [{ names: ['writing'] }],
   unanswered: [{ calls: ['send {"to":"a"}', 'send {"to":"b"}'] }],
+  'carried-out': [{ calls: ['send {"to":"a"}'] }],
 }
 
 test('in English mode each note is English', () => {

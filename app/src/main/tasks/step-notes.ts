@@ -67,6 +67,7 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'untouched',
     'pictures-left',
     'unanswered',
+    'carried-out',
     'old-note',
   )
 
@@ -126,6 +127,8 @@ export function noteText(note: StepNote): string {
       return `（说明：本步绑定的技能本机还没有，本步没有用到它们，装上后会自动使用：${note.names.join('、')}）`
     case 'unanswered':
       return `（说明：有操作没有收到结果，可能已经生效，请先核实，再决定是否重做：${note.calls.join('；')}）`
+    case 'carried-out':
+      return `（说明：中断前已经做过这些操作，续接时不会重做：${note.calls.join('；')}）`
     case 'old-note':
     case 'old-doubt':
       return note.text

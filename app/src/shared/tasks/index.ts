@@ -71,9 +71,11 @@ export interface OutsideCall {
   arguments: string
   /**
    * "begun" stays where the application was ended meanwhile, and "unknown" says that its answer was lost. A script that
-   * has "failed" may have sent the first of its letters.
+   * has "failed" may have sent the first of its letters. What was "refused" has changed nothing.
    */
-  state: 'begun' | 'done' | 'unknown' | 'failed'
+  state: 'begun' | 'done' | 'unknown' | 'failed' | 'refused'
+  /** Why it has failed or was refused. */
+  reason?: string
 }
 
 /** Something that the platform has to say of a step, beside what its model has written. */
@@ -121,8 +123,8 @@ export type StepNote =
   | { kind: 'pictures-left'; paths: string[] }
   /** Skills that the step is bound to, and that aren't here yet. */
   | { kind: 'without-skills'; names: string[] }
-  /** Calls that may have changed something elsewhere. */
-  | { kind: 'unanswered'; calls: string[] }
+  /** Calls that may have changed something elsewhere, and those that have, of a step that was cut short. */
+  | { kind: 'unanswered' | 'carried-out'; calls: string[] }
   /** As an earlier version has worded it. */
   | { kind: 'old-note' | 'old-doubt'; text: string }
 

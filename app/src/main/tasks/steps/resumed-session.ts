@@ -28,7 +28,8 @@ export function workIn(step: LiveStep, events: readonly StepEvent[]): SessionWor
 export function goingOnText({ calls, answer }: SessionWork): string {
   const done = outsideCallsText([{ outsideCalls: [...calls] }], CALLS_TOKENS)
   const parts = [
-    done && `【中断前已执行过的工具操作：结果都还在，不要重做；发送、提交、写入其它系统等操作严禁重复执行】\n${done}`,
+    done &&
+      `【中断前已执行过的工具操作：结果都还在，不要重做；发送、提交、写入其它系统等操作严禁重复执行，注明可以重做的除外】\n${done}`,
     answer.trim() &&
       '【中断前正在输出的回答，可能不完整：你的输出会原样接在它后面，请紧接着写完，不要重复，不要加任何开场白或说明】\n' +
         withoutMiddle(answer, ANSWER_TOKENS),

@@ -3,7 +3,9 @@
 import { MAY_BE_PAID } from '../../../shared/connections/media'
 import { CANCELLED_MESSAGE } from '../../model-loop/cancelled'
 import { STOPPED_BY_USER } from '../cancellation'
+import { interruptedCallsNotes } from '../outside-calls'
 import type { LiveTask } from '../records'
+import { addNotes } from '../step-notes'
 import { sumUp } from '../totals'
 import { endUnfinished } from '../unfinished-steps'
 
@@ -34,6 +36,7 @@ export function recoverInterrupted(task: LiveTask): void {
     if (unfinished.some(({ kind }) => kind)) task.error += `\n${MAY_BE_PAID}`
     for (const step of unfinished) endUnfinished(step, 'failed', task.error)
   }
+  for (const step of unfinished) addNotes(step, ...interruptedCallsNotes(step))
   delete task.endedByQuit
   task.endedAt ??= Date.now()
   sumUp(task)
@@ -47,6 +50,7 @@ export function endStepsLeftRunning(task: LiveTask): void {
     if (task.status === 'stopped') endUnfinished(step, 'stopped', CANCELLED_MESSAGE)
     else endUnfinished(step, 'failed', task.error)
     step.endedAt = task.endedAt
+    addNotes(step, ...interruptedCallsNotes(step))
   }
   sumUp(task)
 }

@@ -161,7 +161,8 @@ async function takeResult(
   const last = task?.steps.at(-1)
   const resultText = lastAnswer(task?.steps ?? [])
   assignment.resultText = resultText
-  const hasActed = task?.steps.some(({ outsideCalls = [] }) => outsideCalls.length > 0) ?? false
+  const hasActed =
+    task?.steps.some(({ outsideCalls = [] }) => outsideCalls.some(({ state }) => state !== 'refused')) ?? false
   const texts = await textsOfMember(round, assignment, { text: resultText, handedIn: last?.handedIn }, { hasActed })
   const answered = { texts, isMarked: last?.handedIn !== undefined, author: nameOf(context, round, assignment) }
   const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], answered, before)

@@ -106,6 +106,10 @@ const resuming: Forms = [
     '(Note: No result came for these actions. They may have been carried out, so check before you repeat them: {1})',
   ],
   [
+    '（说明：中断前已经做过这些操作，续接时不会重做：{names}）',
+    '(Note: These actions had been carried out before the interruption, and are not repeated when the task goes on: {1})',
+  ],
+  [
     '（说明：有 {n} 处删除、移动或改名没有执行，这些文件仍在原处：{names}）',
     '({1} deletions, moves or renamings were not carried out. These files are still in their place: {2})',
   ],
