@@ -8,6 +8,12 @@ test.each([
   ['talk', '好的，我看完了，没有问题。', []],
   ['a text between talk', `好的：\n${BEGIN}\n第一章\n\n正文\n${END}\n希望有帮助！`, [['', '第一章\n\n正文', true]]],
   ['a text that has broken off', `${BEGIN}\n第一章`, [['', '第一章', false]]],
+  [
+    'a text behind thoughts about the marks',
+    `正文要写在${BEGIN}和${END}之间：\n- 前面是${BEGIN}\n\n${BEGIN}\n第一章\n${END}`,
+    [['', '第一章', true]],
+  ],
+  ['a text that begins behind a word', `好的：${BEGIN}第一章${END}`, [['', '第一章', true]]],
   ['marks in bold', `**${BEGIN}**\n第一章\n**${END}**`, [['', '第一章', true]]],
   ['other brackets and blanks', `[交付 ${SIGN}: 合同.docx]\n第一章\n[完 ${SIGN}]`, [['合同.docx', '第一章', true]]],
   ['another step’s marks', `${beginMark('0000')}\n第一章\n${endMark('0000')}`, []],

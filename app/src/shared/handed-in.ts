@@ -27,9 +27,14 @@ const AROUND = '[ \\t*_`#>]*'
 const markOf = (word: string, sign: string): string =>
   `${AROUND}[【\\[［]\\s*${word}\\s*${sign}(?!\\d)\\s*(?:[：:]\\s*([^】\\]］\\n]*))?[】\\]］]${AROUND}`
 
-/** In their order. Of several versions of one text, the last is meant. */
+/**
+ * In their order. Of several versions of one text, the last is meant. Whoever thinks aloud repeats what it was told about
+ * the marks, so those that begin a line come before all others.
+ */
 export function handedIn(answer: string, sign: string): HandedIn[] {
-  const [, ...parts] = answer.split(new RegExp(markOf('交付', sign)))
+  const begin = markOf('交付', sign)
+  const beginsLine = new RegExp(`^${begin}`, 'm')
+  const [, ...parts] = answer.split(beginsLine.test(answer) ? beginsLine : new RegExp(begin))
   const end = new RegExp(markOf('完', sign))
   return parts.flatMap((file, index) => {
     if (index % 2 > 0) return []

@@ -10,6 +10,7 @@ test.each([
   ['what hands over a translation', `Here’s the English translation:\n\n${TEXT}`],
   ['what is said to the user on both sides', `Here is the translation:\n${TEXT}\n\nLet me know if you need changes.`],
   ['a fence', `\`\`\`markdown\n${TEXT}\n\`\`\``],
+  ['a courtesy of two sentences', `${TEXT}\n\n希望以上内容对您有帮助！如需修改，请随时告诉我。`],
   ['all of it', `以下是修改后的通知全文：\n\n\`\`\`\n${TEXT}\n\`\`\`\n\n如需进一步修改，请告诉我。`],
 ])('%s doesn’t belong to the document', (_what, answer) => {
   expect(documentIn(answer)).toBe(TEXT)

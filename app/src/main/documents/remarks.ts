@@ -88,9 +88,15 @@ export const isPath = (line: string): boolean => PATH.test(line)
 
 export const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(typed(line))
 
-/** Counts only behind the content. */
-export const isClosing = (line: string): boolean =>
+const HOPE = /^希望(?:以上|上述|这).{0,12}有所?帮助[。！!～~]*$/
+
+const isClosingWord = (line: string): boolean =>
   (OFFER.test(line) && TO_THE_USER.test(line)) ||
   ENGLISH_OFFER.test(typed(line)) ||
   COURTESY.test(line) ||
+  HOPE.test(line) ||
   (WISH.test(line) && !TO_AN_AUDIENCE.test(line))
+
+/** Counts only behind the content. */
+export const isClosing = (line: string): boolean =>
+  isClosingWord(line) || line.split(/(?<=[。！!])(?=.)/).every(sentence => isClosingWord(sentence.trim()))

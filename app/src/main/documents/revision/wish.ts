@@ -65,6 +65,8 @@ export type Wanted =
       places?: readonly string[]
       /** What the version was made from, where others have changed the text since. Their changes stay. */
       before?: string
+      /** The version was handed in as a text, so it is none that only tells of one. */
+      isHandedIn?: true
     }
 
 export const wordsOf = (wanted: Wanted): string => (typeof wanted === 'string' ? wanted : wanted.words)

@@ -60,7 +60,9 @@ export function answeredTexts({ text, handedIn = [] }: Answer, asked: Asked = {}
     // Whoever forgets the last mark says goodbye within the text.
     text: (each.isWhole ? withoutFence(each.text) : documentIn(each.text)).trim(),
   }))
-  return texts.filter((each, index) => each.text && !texts.slice(index + 1).some(later => isVersionOf(each, later)))
+  return texts.filter(
+    (each, index) => isMeant(each.text) && !texts.slice(index + 1).some(later => isVersionOf(each, later)),
+  )
 }
 
 /** Models begin again, and may write a draft first. Others set marks around each chapter. */
@@ -70,6 +72,12 @@ function isVersionOf(one: HandedIn, later: HandedIn): boolean {
   const isBegunAnew = rest.length > 0 ? later.text.startsWith(`${title}\n`) : isLineOf(later.text, title)
   return !one.isWhole || isBegunAnew || shareOfLines(one.text, later.text) >= 0.5
 }
+
+/** Asked for a text, a cheap model may also set the marks around its refusal. An apology to a customer is a text. */
+const isMeant = (text: string): boolean =>
+  text !== '' && !/^(?:无|none|n\/a)$/i.test(text) && !(wordsIn(text) < 100 && REFUSES_TASK.test(text))
+const REFUSES_TASK =
+  /(?:无法|不能)[^。]{0,8}(?:这|该|此|您的)[^。，]{0,3}(?:请求|任务|要求)|\b(?:can(?:no|')t|unable to) (?:help|assist)\b/i
 
 const isWork = (answer: string, { document = '', isEnough = false }: Asked): boolean =>
   answer !== '' &&

@@ -7,7 +7,9 @@ import { type Answer, handsIn, json, marked, planOf, STALLS, saves } from '../..
 import { teamAtWork } from '../../../../test/support/team-round'
 import type { RoundCheckpoint } from '../round'
 
-const CHAPTER = '第二章 风险评估\n\n基坑开挖深度 9.6 米。\n\n如有疑问，请随时联系我。'
+const RISKS = '第二章 风险评估\n\n基坑开挖深度 9.6 米。'
+/** Between marks the last line is the text's own. */
+const CHAPTER = `${RISKS}\n\n如有疑问，请随时联系我。`
 const GOODBYE = '希望以上内容对您有帮助！如需修改，请随时告诉我。'
 
 async function teamOf(answers: Record<string, Answer>, withoutTools = '') {
@@ -35,6 +37,19 @@ const MODELS: [what: string, answer: Answer, times: number, text: string][] = [
     1,
     CHAPTER,
   ],
+  [
+    'thinks aloud about the marks',
+    ({ text }) => [`正文要写在${marked(text, '和').replaceAll('\n', '')}之间。\n\n${marked(text, CHAPTER)}`],
+    1,
+    CHAPTER,
+  ],
+  ['sets marks around its refusal', handsIn('抱歉，我无法协助完成这项请求。'), 2, ''],
+  [
+    'forgets the last mark',
+    ({ text }) => [marked(text, `${RISKS}\n\n${GOODBYE}`).replace(/\n【完\d+】/, '')],
+    1,
+    RISKS,
+  ],
   ['wraps all in a fence', ({ text }) => [marked(text, `\`\`\`markdown\n${CHAPTER}\n\`\`\``)], 1, CHAPTER],
   ['refuses', ['抱歉，我无法协助完成这项请求。'], 2, ''],
   ['refuses in English', ["I'm sorry, but I can't help with that."], 2, ''],
@@ -46,7 +61,7 @@ const MODELS: [what: string, answer: Answer, times: number, text: string][] = [
     2,
     CHAPTER,
   ],
-  ['forgets the marks', ['第二章 风险评估\n\n基坑开挖深度 9.6 米。'], 1, '第二章 风险评估\n\n基坑开挖深度 9.6 米。'],
+  ['forgets the marks', [RISKS], 1, RISKS],
   ['forgets them twice around a sentence', ['基坑开挖深度 9.6 米。'], 2, '基坑开挖深度 9.6 米。'],
   ['answers in English', handsIn('Chapter 2\n\nThe pit is 9.6 m deep.'), 1, 'Chapter 2\n\nThe pit is 9.6 m deep.'],
 ]
@@ -65,9 +80,11 @@ test.each(MODELS.flatMap(([what, ...rest]) => [['', what, ...rest] as const, ['�
 
 const BOOK = '# 合同\n\n第一条：甲方购买设备。\n\n第二条：乙方应在六十日内交货。\n\n附录A：设备清单另附。\n'
 const ADDED = '附录B：夜间施工须提前三日报备。'
+const TELLING = '附录B：应急预案已更新并保存在值班室。'
 
 test.each<[what: string, answer: Answer, text: string]>([
   ['a short new paragraph', handsIn(ADDED), `${BOOK}\n${ADDED}\n`],
+  ['one that tells of work', handsIn(TELLING), `${BOOK}\n${TELLING}\n`],
   ['it without marks', [ADDED], `${BOOK}\n${ADDED}\n`],
   ['it among talk', ({ text }) => [`好的，已补充：\n${marked(text, ADDED)}\n${GOODBYE}`], `${BOOK}\n${ADDED}\n`],
   ['the whole text with it', ({ text }) => [marked(text, `${BOOK}\n${ADDED}`)], `${BOOK}\n${ADDED}\n`],

@@ -64,7 +64,12 @@ async function hasChanged(
     await writeText(path, text)
     return true
   }
-  const { changes } = await bringIn(path, { author: '', text, isWord: false, pictures: 0 }, { words: wish }, path)
+  const { changes } = await bringIn(
+    path,
+    { author: '', text, isWord: false, pictures: 0 },
+    { words: wish, isHandedIn: true },
+    path,
+  )
   return changes > 0
 }
 
