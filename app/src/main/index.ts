@@ -133,7 +133,7 @@ async function initServices() {
   const services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
   await services.skills.findSilence()
   watchSleep(() => services.teams.showWorking())
-  runStartupWork(services, log)
+  runStartupWork(services, log, emit)
   const requests = registerIpc(
     createRequests(services, { getWin: () => mainWindow?.current, openExternal, openPath, leave }),
     () => services.skills.findSilence(),

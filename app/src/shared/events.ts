@@ -26,6 +26,9 @@ export interface PushedEvents {
   /** And to end, which the page may have a reason against. */
   menuQuit: Nothing
 
+  /** What the start had put off is done: there may be new skills, agents and teams. */
+  startCompleted: Nothing
+
   buildProgress: PackageProgress
   flowProgress: LoopProgress & { flowId: string }
   task: TaskEvent

@@ -25,6 +25,11 @@ export async function existsInTime(path: string, patienceMs: number): Promise<bo
 export const isSilent = (path: string): boolean =>
   [...silent].some(known => isBelow(known, path) || (process.platform === 'win32' && driveOf(known) === driveOf(path)))
 
+/** Settles as soon as the path is no longer silent. */
+export async function untilAnswered(path: string): Promise<void> {
+  while (isSilent(path)) await Promise.race([...silent].map(known => looks.get(known)))
+}
+
 /** For those who can't wait and can't do without. */
 export function refuseSilent(path: string): void {
   if (isSilent(path)) throw new Error(noAnswer(path))

@@ -4,12 +4,13 @@
  */
 
 import { removeBegunFiles } from '../../system/begun-files'
-import type { Log } from '../../system/common'
+import type { Emit, Log } from '../../system/common'
 import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
 import { lookForPython } from '../../system/python'
 import { lookForUserFolders } from '../../system/user-folders'
 import type { Services } from '../services'
+import { importAgents } from './agent-imports'
 import { runStartupHousekeeping } from './housekeeping'
 
 /** The window comes first, not a burst of child processes. */
@@ -20,16 +21,32 @@ const HOUSEKEEPING_DELAY_MS = 8000
 const PYTHON_DELAY_MS = 1500
 const BACKUPS_KEPT_DAYS = 30
 
-export function runStartupWork(services: Services, log: Log): void {
-  const { userDataDir, packageService, skills, store, tavrin, videoModels } = services
+export function runStartupWork(services: Services, log: Log, emit: Emit): void {
+  const { userDataDir, skills, store, videoModels } = services
   void lookForUserFolders()
   void endOrphans(userDataDir)
   void removeBegunFiles(userDataDir)
   void store.removeUnfinishedWrites()
   void videoModels.removeUnfinishedDownloads()
+  if (skills.isHomeSilent) void fillHomeLater(services, log, emit)
+  else fillHome(services, log)
+}
+
+/** What comes with this version, and with its installer. */
+function fillHome({ packageService, skills, tavrin }: Services, log: Log): void {
   openTripleStore(tavrin, log)
   syncSkills(skills, log)
   packageService.autoImportSystemPackage(log)
+}
+
+/** On a busy computer, also a disk of its own may take a while to answer. The window doesn't wait for it. */
+async function fillHomeLater(services: Services, log: Log, emit: Emit): Promise<void> {
+  log('[main] the home folder does not answer yet: skills and packages come later')
+  await services.skills.untilHomeAnswers()
+  log('[main] the home folder answers')
+  fillHome(services, log)
+  importAgents(services.agents, log)
+  emit('startCompleted', {})
 }
 
 /** With that the agents' tool is in the skills folder. No base is read yet: a large one would hold up the window. */

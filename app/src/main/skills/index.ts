@@ -28,7 +28,7 @@ import type {
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
 import { isFolder, statOf } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
-import { existsInTime, isSilent, refuseSilent } from '../../system/silent-disks'
+import { existsInTime, isSilent, refuseSilent, untilAnswered } from '../../system/silent-disks'
 import { ensureDir, isUuid, trimmed } from '../../system/util'
 import { DevelopedSkills } from './developed'
 import { deleteFolders, deleteSubfolders, isPlainName, listFolders, moveFolder, withCopiesAside } from './folders'
@@ -89,8 +89,19 @@ export class SkillsService {
    * as it is known to be silent.
    */
   async findSilence(): Promise<void> {
-    const home = dirname(this.dshSkillsDir())
-    if (!isSilent(home)) await existsInTime(home, PATIENCE_MS)
+    if (!this.isHomeSilent) await existsInTime(this._home, PATIENCE_MS)
+  }
+
+  get isHomeSilent(): boolean {
+    return isSilent(this._home)
+  }
+
+  untilHomeAnswers(): Promise<void> {
+    return untilAnswered(this._home)
+  }
+
+  private get _home(): string {
+    return dirname(this.dshSkillsDir())
   }
 
   list(): SkillView[] {

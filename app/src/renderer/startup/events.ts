@@ -12,6 +12,7 @@ import { flushChatPaint, onTaskEvent } from '../tasks/chat'
 import { onManagerMessage, onManagerState } from '../teams/manager-view'
 import { onTeamLive, onTeamMessage, onTeamState } from '../teams/team-view'
 import { onBackendStatus } from './backend-badge'
+import { refreshAll } from './refresh'
 
 export function subscribeToEvents(): void {
   API.on('backendStatus', onBackendStatus)
@@ -20,6 +21,7 @@ export function subscribeToEvents(): void {
   API.on('menuImportPackage', openImportPackageModal)
   API.on('menuBuildPackage', openBuildPackageModal)
   API.on('menuQuit', async () => (await mayLeavePage()) && API.appLeave())
+  API.on('startCompleted', refreshAll)
   API.on('buildProgress', progress => state._packageProgressCb?.(progress))
   API.on('task', onTaskEvent)
   API.on('teamMessage', onTeamMessage)
