@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import { hash } from 'node:crypto'
 import { on, once } from 'node:events'
-import { chmodSync, cpSync, mkdirSync, statSync, symlinkSync } from 'node:fs'
-import { createServer, type Socket } from 'node:net'
+import { chmodSync, cpSync, mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { connect, createServer, type Socket } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -62,6 +62,36 @@ test.each<[string, (visitor: Socket) => void]>([
     expect(toFront).toHaveBeenCalledOnce()
   },
 )
+
+/** The names under which this process listens, as every user of the machine sees them. */
+const namesHeld = (): string[] =>
+  readFileSync('/proc/net/unix', 'utf8')
+    .split('\n')
+    .flatMap(line => /@(oltrane-\w+)$/.exec(line)?.[1] ?? [])
+
+test('a stranger who passes on what the owner says hangs no second start, and his knocking shows no window', async () => {
+  const folder = scratchDir()
+  const before = new Set(namesHeld())
+  let ownerName = ''
+  await holdName(folder, visitor => {
+    const owner = connect(`\0${ownerName}`).on('error', () => {})
+    onTestFinished(() => void owner.destroy())
+    visitor.pipe(owner, { end: false }).pipe(visitor, { end: false })
+  })
+  const [strangers = ''] = namesHeld().filter(name => !before.has(name))
+  const toFront = vi.fn(async () => false)
+  // His own name answers nobody yet.
+  expect(await claimInstance(folder, toFront)).toBe(true)
+  ownerName = namesHeld().find(name => name !== strangers && !before.has(name))!
+  const knocking = connect(`\0${ownerName}`)
+  knocking.write('x'.repeat(200))
+  await once(knocking.resume(), 'close')
+  expect(toFront).not.toHaveBeenCalled()
+
+  toFront.mockResolvedValue(true)
+  expect(await claimInstance(folder, toFront)).toBe(false)
+  expect(toFront).toHaveBeenCalledOnce()
+})
 
 test('an older version that has its window open keeps its folder', async () => {
   const folder = scratchDir()

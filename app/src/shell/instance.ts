@@ -2,15 +2,16 @@
  * One application per data folder. Whoever listens under the folder's own names owns it; the system takes them back when
  * the owner's process ends, however it ends, so nothing stale is ever left to clear away.
  *
- * Every user of the machine can listen under any name. So the owner proves itself by a secret that lies in the folder,
- * and a stranger keeps no application from starting. Of the two names, strangers can work out only the first. The second
+ * Every user of the machine can listen under any name, and knock at any. So both sides prove themselves by a secret that
+ * lies in the folder, and a stranger neither keeps an application from starting nor shows its window. Of the two names, strangers can work out only the first. The second
  * is the same by whatever path the folder is reached, and another one for a copy, which brings the secret along.
  *
  * An owner that is about to end shows no window any more. Whoever has asked it for one waits, and takes its place.
  */
 import { hash } from 'node:crypto'
+import { once } from 'node:events'
 import { readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
+import { connect, createServer, type Socket } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -24,7 +25,7 @@ const SECRET_FILE = 'instance-secret'
 const DIGITS = randomDigits().length
 const ATTEMPTS = 20
 const ANSWER_MS = 2000
-/** Follows the owner's proof as soon as the user has its window. */
+/** The owner's last word, as soon as the user has its window. */
 const SHOWN = '+'
 
 export const claimInstance: ClaimInstance = async (userDataDir, onSecondStart) => {
@@ -81,19 +82,14 @@ async function secretIn(userDataDir: string): Promise<string> {
   }
 }
 
+/** Bound to the name: a stranger who holds one of the two and passes on what the other's owner says proves nothing. */
+const proof = (secret: string, name: string, side: 'service' | 'caller', challenge: string): string =>
+  proofOf(secret, side, 0, `${name} ${challenge}`)
+
 /** Answers whether the name was free. */
 function listen(name: string, secret: string, onSecondStart: SecondStart): Promise<boolean> {
   return new Promise((resolve, reject) => {
-    const server = createServer(visitor => {
-      visitor.on('error', () => {})
-      visitor.setTimeout(ANSWER_MS, () => visitor.destroy())
-      visitor.once('data', async challenge => {
-        visitor.setTimeout(0)
-        visitor.write(proofOf(secret, 'service', 0, String(challenge)))
-        // Otherwise the connection lasts as long as this process.
-        if (await onSecondStart()) visitor.end(SHOWN)
-      })
-    })
+    const server = createServer(visitor => void receive(visitor, name, secret, onSecondStart))
     server.once('error', (error: NodeJS.ErrnoException) => {
       // Windows says the second of another user's pipe.
       if (error.code === 'EADDRINUSE' || error.code === 'EACCES') resolve(false)
@@ -106,33 +102,67 @@ function listen(name: string, secret: string, onSecondStart: SecondStart): Promi
   })
 }
 
+/** Whoever can't prove that it is one of the user's own programs is sent away, and shows no window. */
+async function receive(visitor: Socket, name: string, secret: string, onSecondStart: SecondStart): Promise<void> {
+  visitor.on('error', () => {})
+  visitor.setTimeout(ANSWER_MS, () => visitor.destroy())
+  const read = reader(visitor)
+  const given = await read(DIGITS)
+  const challenge = randomDigits()
+  visitor.write(proof(secret, name, 'service', given) + challenge)
+  if (!isProof(await read(DIGITS), proof(secret, name, 'caller', challenge))) return void visitor.destroy()
+  visitor.setTimeout(0)
+  // Otherwise the connection lasts as long as this process.
+  if (await onSecondStart()) visitor.end(SHOWN)
+}
+
 /** Who has the name, if anybody still has. An owner that is about to end is waited for. */
-function knock(name: string, secret: string): Promise<Holder | undefined> {
-  return new Promise(resolve => {
-    const challenge = randomDigits()
-    const proof = proofOf(secret, 'service', 0, challenge)
-    let holder: Holder | undefined
-    let said = ''
-    const socket = connect(name)
-    // Also of somebody who never stops talking.
-    const patience = setTimeout(() => socket.destroy(), ANSWER_MS)
-    socket.once('connect', () => {
-      holder = 'unknown'
-      socket.write(challenge)
-    })
-    socket.on('data', answer => {
-      said += answer
-      if (said.length < proof.length) return
-      clearTimeout(patience)
-      const isOwner = isProof(said.slice(0, proof.length), proof)
-      holder = isOwner ? undefined : 'unknown'
-      if (isOwner && said.length > proof.length) holder = 'owner'
-      if (holder) socket.destroy()
-    })
-    socket.once('error', () => {})
-    socket.once('close', () => {
-      clearTimeout(patience)
-      resolve(holder)
-    })
+async function knock(name: string, secret: string): Promise<Holder | undefined> {
+  const socket = connect(name)
+  let holder: Holder | undefined
+  socket.once('connect', () => {
+    holder = 'unknown'
   })
+  socket.on('error', () => {})
+  // Also of somebody who never stops talking.
+  const patience = setTimeout(() => socket.destroy(), ANSWER_MS)
+  const closed = once(socket, 'close')
+  const ask = async () => {
+    const read = reader(socket)
+    const challenge = randomDigits()
+    socket.write(challenge)
+    const isOwner = isProof(await read(DIGITS), proof(secret, name, 'service', challenge))
+    if (!isOwner) return void socket.destroy()
+    socket.write(proof(secret, name, 'caller', await read(DIGITS)))
+    clearTimeout(patience)
+    holder = undefined
+    await read(SHOWN.length)
+    holder = 'owner'
+    socket.destroy()
+  }
+  void ask()
+  await closed
+  clearTimeout(patience)
+  return holder
+}
+
+/** Reads so many characters at a time. What never comes is waited for until the connection is forgotten. */
+function reader(socket: Socket): (length: number) => Promise<string> {
+  let said = ''
+  let check = () => {}
+  socket.on('data', piece => {
+    said += piece
+    check()
+  })
+  return length =>
+    new Promise(resolve => {
+      check = () => {
+        if (said.length < length) return
+        check = () => {}
+        const read = said.slice(0, length)
+        said = said.slice(length)
+        resolve(read)
+      }
+      check()
+    })
 }
