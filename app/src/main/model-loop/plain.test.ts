@@ -4,11 +4,14 @@ import { type Piece, type Reply, startModelServer } from '../../../test/support/
 import { standaloneStep } from '../../../test/support/standalone-step'
 import { streamedText } from '../tasks/events'
 
-const limits = vi.hoisted(() => ({ segment: 0, pause: 0, patience: 0 }))
+const limits = vi.hoisted(() => ({ segment: 0, total: 0, pause: 0, patience: 0 }))
 vi.mock('./limits', async original => ({
   ...(await original<object>()),
   get STANDALONE_SEGMENT_TIMEOUT_MS() {
     return limits.segment
+  },
+  get AUTO_RESUME_TOTAL_MS() {
+    return limits.total
   },
   get BUSY_PATIENCE_MS() {
     return limits.patience
@@ -24,7 +27,7 @@ vi.mock('../connections/chat-models/limits', async original => ({
     return limits.pause
   },
 }))
-beforeEach(() => void Object.assign(limits, { segment: 1_200_000, pause: 1, patience: 3_600_000 }))
+beforeEach(() => void Object.assign(limits, { segment: 1_200_000, total: 6_000_000, pause: 1, patience: 3_600_000 }))
 
 test('streams an answer: what was asked, what is shown, what it cost', async () => {
   await using server = await startModelServer([
@@ -87,6 +90,16 @@ test('an answer that is being written is never cut, however long a single reques
   const slowly = Array.from('一二三四五', (character): Piece[] => [character, { pause: 700 }]).flat()
   await using server = await startModelServer([slowly])
   expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe('一二三四五')
+})
+
+test('a step that reaches its own limit while it writes is ended, and told with that limit', async () => {
+  Object.assign(limits, { segment: 120_000, total: 1500 })
+  const endless = async function* (): AsyncGenerator<Piece> {
+    for (;;) yield* ['字', { pause: 50 }]
+  }
+  await using server = await startModelServer(endless)
+  const { run } = standaloneStep({ baseURL: server.baseURL })
+  await expect(run()).rejects.toThrow(/^本步已达到时间上限（0 分钟）：本步已自动续接 0 次/)
 })
 
 test('thoughts that a template has begun, and words that are repeated after a cut, are no part of the answer', async () => {
@@ -197,6 +210,7 @@ test.each([
   ],
   ['an error inside the stream', ['半', { error: '额度用完' }], /^额度用完\n（提示：账户的余额或额度已用完/],
   ['a lost upstream', ['半', { error: 'upstream connect error' }], /^upstream connect error\n（提示：网关/],
+  ['a refused key', ['半', { error: 'Invalid API key' }], /^Invalid API key$/],
 ] satisfies [string, Reply, RegExp][])('fails at once on %s', async (_what, reply, message) => {
   await using server = await startModelServer([reply, '多余'])
   await expect(standaloneStep({ baseURL: server.baseURL }).run()).rejects.toThrow(message)

@@ -20,6 +20,6 @@ export async function runPlainStep(work: ModelWork): Promise<ModelOutcome> {
   return run.finish(run.written || NO_MODEL_TEXT)
 }
 
-const timeoutMessage = ({ resumes, written }: StepRun): string =>
-  `请求超时（20 分钟）或已中断：本步已自动续接 ${resumes} 次仍未结束（已生成约 ${written.length} 字），已停止本步。` +
+const timeoutMessage = ({ reachedLimit, resumes, written }: StepRun): string =>
+  `${reachedLimit}：本步已自动续接 ${resumes} 次仍未结束（已生成约 ${written.length} 字），已停止本步。` +
   '已保留已生成部分，可点击「🔄 续接修改」在此基础上继续，或把任务拆成更小的步骤分次执行。'

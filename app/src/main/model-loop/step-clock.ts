@@ -13,9 +13,11 @@ export class StepClock {
   private _silence: NodeJS.Timeout | undefined
   /** Ends it when the step's time is over. */
   private _end: NodeJS.Timeout | undefined
+  private _heardAt = Date.now()
+  private _isSpent = false
 
   get isOver(): boolean {
-    return this._elapsed() >= AUTO_RESUME_TOTAL_MS
+    return this._isSpent || this._elapsed() >= AUTO_RESUME_TOTAL_MS
   }
 
   /** The time limit of one request. A long answer may take all the time that the step has, as long as it is being written. */
@@ -24,13 +26,19 @@ export class StepClock {
     const end = () => limit.abort()
     this.endRequest()
     const left = Math.max(MIN_REQUEST_MS, AUTO_RESUME_TOTAL_MS - this._elapsed())
+    this._heardAt = Date.now()
     this._silence = setTimeout(end, Math.min(STANDALONE_SEGMENT_TIMEOUT_MS, left))
-    this._end = setTimeout(end, left)
+    this._end = setTimeout(() => {
+      // After a sleep of the machine, the time may only seem to be over.
+      this._isSpent = Date.now() - this._heardAt < STANDALONE_SEGMENT_TIMEOUT_MS
+      end()
+    }, left)
     return limit.signal
   }
 
   /** Something of its answer has come. */
   hear(): void {
+    this._heardAt = Date.now()
     this._silence?.refresh()
   }
 
@@ -47,6 +55,7 @@ export class StepClock {
   restart(): void {
     this._worked = 0
     this._lookedAt = Date.now()
+    this._isSpent = false
   }
 
   /** Of a night that the machine has slept through, little counts. */

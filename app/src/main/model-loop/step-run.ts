@@ -18,7 +18,7 @@ import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models
 import type { ChatRequest } from '../connections/chat-models/refusals'
 import { busyNotice, lostNotice, untilReached } from '../connections/chat-models/waiting'
 import { CancelledError } from './cancelled'
-import { BUSY_PATIENCE_MS } from './limits'
+import { AUTO_RESUME_TOTAL_MS, BUSY_PATIENCE_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
 import { type ChatMessage, messagesTokens } from './messages'
 import { autoResumeDirective, autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
 import { StepClock } from './step-clock'
@@ -156,6 +156,14 @@ export class StepRun {
 
   canResume(): boolean {
     return this.resumes < AUTO_RESUME_MAX && !this._clock.isOver
+  }
+
+  /** The time limit that has ended it. */
+  get reachedLimit(): string {
+    const minutes = (ms: number) => Math.round(ms / 60_000)
+    return this._clock.isOver
+      ? `本步已达到时间上限（${minutes(AUTO_RESUME_TOTAL_MS)} 分钟）`
+      : `请求超时（${minutes(STANDALONE_SEGMENT_TIMEOUT_MS)} 分钟）或已中断`
   }
 
   /** Has the model go on where it was interrupted. */

@@ -46,7 +46,7 @@ export async function runStandaloneStepWithTools(work: ModelWork, functions: Ste
       if (!run.canResume()) return finish(run, loop.limitReport(), true)
       await run.resume(`因本步工具调用达到单轮上限（${loop.maxRounds} 次）`)
     } catch (error) {
-      await run.recover(error, () => timeoutMessage(run.resumes))
+      await run.recover(error, () => timeoutMessage(run))
     }
   }
 }
@@ -56,8 +56,8 @@ function finish(run: StepRun, text: string, roundLimitHit = false): ModelOutcome
   return run.finish(text, roundLimitHit)
 }
 
-const timeoutMessage = (resumes: number): string =>
-  `请求超时（20 分钟）或已中断：本步已自动续接 ${resumes} 次仍未结束，已按超时停止本步。` +
+const timeoutMessage = ({ reachedLimit, resumes }: StepRun): string =>
+  `${reachedLimit}：本步已自动续接 ${resumes} 次仍未结束，已按超时停止本步。` +
   '（软件已尽力自动继续：每次超时都自动接着跑，无需人工点击；本次仍未跑完，通常是单次要求生成内容过多或接口持续缓慢所致。）' +
   '已保留已生成部分与中间产物，可点击「🔄 续接修改」继续，或拆分为多个小任务分次执行。'
 

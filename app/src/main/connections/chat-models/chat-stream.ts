@@ -106,7 +106,7 @@ function reported(error: NonNullable<Payload['error']>): ModelFailure {
   const kind = kindReported(words, whole)
   if (kind === 'broken off' || kind === 'connection lost') return new ModelFailure(BROKEN_OFF + words, kind)
   const isLimit = kind === 'busy' || (kind === 'refused' && isSpent(whole))
-  const hint = isLimit ? limitHint(429, whole) : kind === 'timed out' && TIMED_OUT_HINT
+  const hint = isLimit ? limitHint(429, whole) : kind === 'timed out' ? TIMED_OUT_HINT : ''
   return new ModelFailure(words + (hint && `\n（提示：${hint}）`), kind)
 }
 

@@ -299,6 +299,8 @@ export const failures: Phrases = [
     '请求超时（20 分钟）或已中断：本步已自动续接 ',
     'Requests ran out of time (20 minutes) or were cut. This step was resumed automatically, times: ',
   ],
+  ['本步已达到时间上限（', 'This step has reached its time limit ('],
+  [' 分钟）：本步已自动续接 ', ' minutes). It was resumed automatically, times: '],
   [' 次仍未结束（已生成约 ', ' (written so far: '],
   [
     ' 字），已停止本步。已保留已生成部分，可点击「🔄 续接修改」在此基础上继续，或把任务拆成更小的步骤分次执行。',
