@@ -36,6 +36,7 @@ NUMBER_IN_NAME = re.compile(
     r'|(%s)(?=[ _.、)）-]|$))[ _.、:：)）-]*' % (COUNT, COUNT), re.I)
 NUMBER_IN_REPORT = re.compile(
     r'(?:标注|编号|第|\bmark|\bno\.?)\s*(%s)(?![0-9])|^[\s|*]*(%s)\s*\|' % (COUNT, COUNT), re.I)
+PHRASES = re.compile(r'[：:，,。；;|→←、"“”()（）【】*`\n]| - |\s{2,}')
 DENIED = re.compile(
     r'未找到|未命中|没有找到|没找到|无匹配|不匹配|不符|不是|未使用|跳过|\b(?:not|none|no match|without|unused|skipped)\b', re.I)
 # How sure it is whose a picture is.
@@ -83,7 +84,7 @@ def read_marks(path):
         raise Failure('the list of marks cannot be read, give its path with --mapping: ' + reason(error))
 
 
-def marks_named(text, marks):
+def marks_held(text, marks):
     """Those whose wish the text holds. The longer one counts: who says "基坑支护" doesn't say "基坑"."""
     rest, found = plain(text), []
     for mark in sorted(marks, key=lambda mark: -len(plain(mark['wish']))):
@@ -92,6 +93,28 @@ def marks_named(text, marks):
             rest = rest.replace(wish, '|')
             found.append(mark)
     return found
+
+
+def marks_called(name, marks):
+    """Those that a name is the wish of, or else a shorter form of it."""
+    words = plain(name)
+    exact = [mark for mark in marks if words and words == plain(mark['wish'])]
+    return exact or [mark for mark in marks if is_short_for(words, plain(mark['wish']))]
+
+
+def is_short_for(words, wish):
+    """"塔吊布置" for "塔吊平面布置图"."""
+    if len(words) < 2 or words[0] != wish[:1] or not re.search('[\u4e00-\u9fff]', words):
+        return len(words) > 2 and words in wish
+    rest = iter(wish)
+    return all(letter in rest for letter in words)
+
+
+def marks_named(text, marks):
+    called = {mark['number']: mark for phrase in PHRASES.split(text) for mark in marks_called(phrase, marks)}
+    held = marks_held(text, marks)
+    # A short name may hold another mark's wish, as "深基坑开挖" does.
+    return list(called.values()) if len(called) == 1 and len(held) < 2 else held or list(called.values())
 
 
 def mark_in(text, marks):
@@ -152,11 +175,13 @@ def mark_of(path, marks, claims):
     found = NUMBER_IN_NAME.match(stem)
     number = found and count_of(found.group(1) or found.group(2))
     numbered = next((mark for mark in marks if mark['number'] == number), None)
-    words = plain(stem[found.end():] if found else stem)
-    named = marks_named(words, marks) or [mark for mark in marks if len(words) > 1 and words in plain(mark['wish'])]
-    if numbered and (numbered in named or not named or is_alike(words, plain(numbered['wish']))):
+    words = stem[found.end():] if found else stem
+    called = marks_called(words, marks)
+    named = called or marks_held(words, marks)
+    if numbered and (numbered in named or not named or not called and is_alike(plain(words), plain(numbered['wish']))):
         return numbered, AGREED if numbered in named else NUMBERED
-    if len(named) == 1 and not numbered:
+    # Some number what they have found, and leave out what they haven't.
+    if len(named) == 1 and (called or not numbered):
         return named[0], NAMED
     # Its number says one thing and its name another.
     return None, NAMED if numbered or named else NOT_TOLD
@@ -174,7 +199,7 @@ def paired(marks, pictures, reports):
         claims = dict(claims_in(report, marks, names), **claims)
     found = [(path,) + mark_of(path, marks, claims) for path in pictures]
     if len(marks) == len(pictures) and all(certainty == NOT_TOLD for _, _, certainty in found):
-        return list(zip(marks, pictures))
+        return list(zip(marks, in_order_told(pictures, reports)))
     plan = []
     for mark in marks:
         own = [(certainty, path) for path, its, certainty in found if its is mark]
@@ -182,6 +207,12 @@ def paired(marks, pictures, reports):
         if len(best) == 1:
             plan.append((mark, best[0]))
     return plan
+
+
+def in_order_told(pictures, reports):
+    places = lambda report: {path: report.lower().find(os.path.basename(path).lower()) for path in pictures}
+    told = next((found for found in map(places, reports) if min(found.values()) >= 0), None)
+    return sorted(pictures, key=told.get) if told else pictures
 
 
 def body_elements(container):

@@ -61,6 +61,17 @@ test('the user reads which pictures belong to no mark', async () => {
   expect(task.steps[0]!.output).toMatch(/没有插入文档：\S*IMG_7\.png）$/m)
 })
 
+test('a mark that was put before the others in the next round gets its own picture, and they keep theirs', async () => {
+  const { baseUrl } = await pictureService({ 基坑: 11, 塔吊: 22 })
+  const { through } = await documentTasks({ 图片归集: talks, 图片插入: runsInsertScript }, { searchAt: baseUrl })
+  const params = existing(['!在此插入图片：基坑'])
+  const { path } = params.mainFile
+  const { task } = await through(params)
+  withDocx(path, `d.paragraphs[0].insert_paragraph_before('在此插入图片：塔吊')\nd.save(args[0])`, path)
+  expect((await through({ continueTaskId: task.id })).task.error).toBe('')
+  expect(paragraphsOf(path)).toEqual(['在此插入图片：塔吊', '<22>', '在此插入图片：基坑', '<11>'])
+})
+
 test('in English they are collected and inserted the same way, under English names', async () => {
   vi.stubEnv('QUOR_VANE_LANG', 'en')
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -193,12 +204,12 @@ test.each<[string, string[], string[], number[], string[]?]>([
   ['the number in its name', ['图4_a.png', '图1_b.png'], [], [2, 0, 0, 1]],
   ['a Chinese number', ['图四_a.png', '图二.png'], [], [0, 2, 0, 1]],
   ['its name', ['脚手架.png', '基坑支护详图.png', '现场基坑.png'], [], [0, 3, 2, 1]],
+  ['its name, though it is numbered in a row', ['图1_塔吊.png', '图2_脚手架.png'], [], [1, 0, 0, 2]],
   [
-    'its name, though it is numbered in a row',
-    ['图1_塔吊.png', '图2_脚手架.png'],
-    [],
-    [1, 0, 0, 0],
-    ['图2_脚手架.png'],
+    'a list in the order of the marks',
+    ['a.png', 'b.png', 'c.png', 'd.png'],
+    ['1. b.png\n2. a.png\n3. d.png\n4. c.png'],
+    [2, 1, 4, 3],
   ],
   [
     'a report in lines',
