@@ -5,6 +5,9 @@ import { digitsIn } from '../../system/exact-json'
 /** As many digits as JavaScript and spreadsheets keep: a sum of cents has noise behind them. */
 const KEPT_DIGITS = 15
 
+/** What only counts, and so has no other unit beside it as hours have minutes. */
+const COUNTED = /(?<=\d)\s*(?:[%％分个件人次份台张条项篇页名岁])$/
+
 /** The digits of a number, or nothing for what is none. */
 function decimalOf(value: unknown): string | undefined {
   if (typeof value === 'number') {
@@ -14,7 +17,7 @@ function decimalOf(value: unknown): string | undefined {
   if (typeof value === 'object' && value !== null) return undefined
   const text = String(value ?? '')
     .trim()
-    .replace(/[%％]$/, '')
+    .replace(COUNTED, '')
   if (/^0x[\da-f]+$/i.test(text)) return String(Number(text))
   return text === '' ? '0' : digitsIn(text)
 }

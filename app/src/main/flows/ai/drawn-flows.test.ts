@@ -157,6 +157,46 @@ test.each(DOUBTS)(
   },
 )
 
+test('a unit to compare with is asked about, and stays where the values have it too', async () => {
+  const { flows, flowAi, ...services } = flowServices()
+  const cond = { left: '{{item.逾期}}', op: '>', right: '30天' }
+  let second = ''
+  await connectModel(services, ({ body: { messages } }) =>
+    messages[0]!.content.includes('没看清') ? second : drawn(EXPENSES, { cond, yes: 'yes', no: 'no' }),
+  )
+  const went = async (days: unknown[]) => {
+    const { id } = flows.save(await flowAi.plan({ text: '逾期30天以上的催款' }))
+    const { error, vars } = await flows.test(id, { 清单: days.map(逾期 => ({ 逾期 })) })
+    return error || vars!.结果
+  }
+  const wanted = [{ 办理: '办' }, { 办理: '不办' }]
+  second = JSON.stringify({ ...cond, right: 30 })
+  expect(await went([45, 5])).toEqual(wanted)
+  second = JSON.stringify(cond)
+  expect(await went(['45天', '5天'])).toEqual(wanted)
+  expect(await went([45, 5])).toContain('不是明确的数字')
+})
+
+test.each([
+  ['no links at all', []],
+  [
+    'none for the other way',
+    [
+      { from: 'n1', to: 'n2' },
+      { from: 'n2', to: 'n3', fromPort: 'yes' },
+    ],
+  ],
+])('%s: a branch is asked where it leads', async (_what, edges) => {
+  const { flows, flowAi, ...services } = flowServices()
+  const drawing = { ...JSON.parse(drawn(EXPENSES, { cond: BY_AMOUNT, yes: 'yes', no: 'no' })), edges }
+  await connectModel(services, ({ body: { messages } }) =>
+    messages[0]!.content.includes('没看清') ? '{"是":"n3","否":"不办"}' : JSON.stringify(drawing),
+  )
+  const plan = await flowAi.plan({ text: EXPENSES.says })
+  const run = await flows.test(flows.save(plan).id, { 清单: rowsOf(EXPENSES) })
+  expect(run.vars!.结果).toEqual(wantedOf(EXPENSES))
+})
+
 /** What a flow asks a model while it runs, by what it is to look for. */
 const ANSWERS: [cond: object, answers: Record<string, string>][] = [
   [

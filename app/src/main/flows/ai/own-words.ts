@@ -11,7 +11,7 @@ import { entriesOf, type Fields } from '../text'
 import { inOwnKeys } from './own-keys'
 import { keyIn, kindMeant, labelIn, modeMeant, namesGiven, writtenSteps } from './reply-fields'
 import { withCondition } from './written-conditions'
-import { withExits } from './written-exits'
+import { askedWays, withExits } from './written-exits'
 
 export interface Drawing {
   /** The flow that the reply corrects. */
@@ -52,26 +52,39 @@ export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promis
 
   const edges = entriesOf([reply.edges ?? []].flat())
   const sources = edges.map(edge => stepMeant(all, edge.from || edge.fromKey))
+  const targets = edges.map(edge => stepMeant(all, edge.to || edge.toKey))
+  /** Whether a step that nothing leads to may be what a branch does otherwise: by order alone, it would do both. */
+  const isOpen = (branch: Fields) => {
+    const ways = targets.filter((_, index) => sources[index] === branch)
+    const next = all.indexOf(ways[0] ?? branch) + 1
+    const loose = all.slice(next).filter(step => !targets.includes(step))
+    return ways.length === 0 ? loose.length > 1 : ways.length === 1 && loose.includes(all[next]!)
+  }
   const names = { made: known, inputs: Array.isArray(reply.inputs) ? textsIn(reply.inputs) : undefined }
+  const links = new Map<Fields, Fields>()
   const read = await Promise.all(
     all.map(async (step, index) => {
       const kind = kindMeant(step.kind || step.type ? step : (oldOf(step) ?? step))
       const decides = index < written.length && (kind === 'branch' || (kind === 'loop' && modeMeant(step) === 'while'))
-      const leaving = edges.filter((_, index) => sources[index] === step)
       const askOfStep = (question: string) => ask(`第 ${index + 1} 步「${labelIn(step) || keyIn(step)}」${question}`)
+      const drawn = edges.filter((_, index) => sources[index] === step)
+      const isAsked = !shown && kind === 'branch' && isOpen(step)
+      const ways = isAsked ? await askedWays(step, written, said => stepMeant(written, said), askOfStep) : []
+      const leaving = ways.length > 0 ? ways.map(way => ({ ...way, from: keyIn(step) || index + 1 })) : drawn
       const [clear, exits] = await Promise.all([
         decides ? withCondition(step, { ...names, mayBeSilent: oldOf(step) !== undefined }, askOfStep) : step,
         withExits(leaving, kind, askOfStep),
       ])
-      const unclear = [clear.unclear, exits.unclear].filter(Boolean).join('；')
-      const links = leaving.map((edge, index) => [edge, exits.links[index]!] as const)
-      return { step: unclear ? { ...clear, unclear } : clear, links }
+      for (const [index, link] of leaving.entries()) links.set(link, exits.links[index]!)
+      const lacksWays = isAsked && leaving.length === 0 && '没写「是」和「否」各接哪一步'
+      const unclear = [clear.unclear, exits.unclear, lacksWays].filter(Boolean).join('；')
+      return unclear ? { ...clear, unclear } : clear
     }),
   )
-  const links = new Map(read.flatMap(each => each.links))
+  const kept = edges.flatMap((edge, index) => links.get(edge) ?? (sources[index] ? [] : edge))
   return {
     ...reply,
-    nodes: read.flatMap(({ step }, index) => (index < written.length || step.unclear ? step : [])),
-    edges: edges.map(edge => links.get(edge) ?? edge),
+    nodes: read.filter((step, index) => index < written.length || step.unclear),
+    edges: [...kept, ...[...links].flatMap(([given, link]) => (edges.includes(given) ? [] : link))],
   }
 }

@@ -3,6 +3,7 @@ import { type FlowCondition, isBySize, needsRight, OP_WORDS, OPS } from '../../.
 import { isRecord, textOrJson } from '../../../shared/json'
 import { choiceIn, clearChoice, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords, readObject } from '../../../system/model-replies'
+import { asDates, isFigure } from '../figures'
 import { headOf, namesIn } from '../templates'
 import type { Fields } from '../text'
 import { inOwnKeys } from './own-keys'
@@ -96,6 +97,12 @@ function readCondition({ left, op: given, right }: Written, { made, inputs }: Na
   return { left: subject, op, right: withBraces(right, isName) }
 }
 
+/** "30天": the variable may have plain numbers, hours, or the same unit. */
+function unitIn({ op, right }: FlowCondition): string | undefined {
+  const isClear = !isBySize(op) || !/^\d/.test(right) || isFigure(right) || asDates(right, right) !== undefined
+  return isClear ? undefined : `要和「${right}」比大小，而变量的值可能不带单位：不带时请换算好，只写数字`
+}
+
 function questionFor(doubt: string, { made }: Names): string {
   const known = `前面的步骤给出的变量有：${[...made].join('、')}`
   const form = '{"left":"{{变量名}}","op":"比较方式","right":"比较值"}'
@@ -114,10 +121,12 @@ export async function withCondition(
   if (isJoined(written)) return unclearly('一次只能判断一件事，请拆成几个条件分支')
   const { word, isUnclear } = await clearChoice({ op: written.op }, { field: 'op', words: OPERATORS }, ask)
   const first = readCondition({ ...written, op: word ?? written.op }, names)
-  if (typeof first !== 'string') return { ...step, cond: first }
-  if (isUnclear) return unclearly(first)
-  const answer = readObject(await ask(questionFor(first, names)).catch(() => ''), 'last').object
+  const doubt = typeof first === 'string' ? first : unitIn(first)
+  if (!doubt) return { ...step, cond: first }
+  if (isUnclear) return unclearly(doubt)
+  const answer = readObject(await ask(questionFor(doubt, names)).catch(() => ''), 'last').object
   const second = answer && conditionIn({ cond: inOwnKeys(answer) })
   const clear = second && !isJoined(second) ? readCondition(second, names) : first
-  return typeof clear === 'string' ? unclearly(first) : { ...step, cond: clear }
+  const cond = typeof clear === 'string' ? first : clear
+  return typeof cond === 'string' ? unclearly(cond) : { ...step, cond }
 }

@@ -1,9 +1,11 @@
 /** By which exit a link leaves a branch or a loop, as models write it. Other steps have only one. */
 import { type NodeKind, PORTS, type Port } from '../../../shared/flows'
 import { choiceIn, clearChoice, type Words, YES_OR_NO } from '../../../system/choices'
-import { inWords } from '../../../system/model-replies'
+import { inWords, readObject } from '../../../system/model-replies'
 import type { Fields } from '../text'
-import { firstSaid } from './reply-fields'
+import { firstSaid, keyIn, labelIn } from './reply-fields'
+
+type Ask = (question: string) => Promise<string>
 
 const EXITS: Partial<Record<NodeKind, Partial<Words<Port>>>> = {
   branch: {
@@ -16,22 +18,33 @@ const EXITS: Partial<Record<NodeKind, Partial<Words<Port>>>> = {
   },
 }
 
-const EXIT = [
-  'fromPort',
-  'port',
-  'exit',
-  'sourceHandle',
-  'branch',
-  'case',
-  'when',
-  'condition',
-  'label',
-  '出口',
-  '条件',
-]
+const EXIT = ['fromPort', 'port', 'exit', 'sourceHandle', 'branch', 'case', 'when', 'condition', 'label']
+
+type StepMeant = (said: unknown) => Fields | undefined
+
+/** What stands under the names of a branch's exits, where that is a step. */
+function waysIn(given: Fields, stepMeant: StepMeant): Fields[] {
+  return Object.entries(given).flatMap(([name, to]) => {
+    const fromPort = choiceIn(name, EXITS.branch as Words<Port>)
+    return fromPort && stepMeant(to) ? { to, fromPort } : []
+  })
+}
+
+/**
+ * Of a branch whose ways the links don't say, though steps are left that nothing leads to. By order alone both ways would
+ * do the same.
+ */
+export async function askedWays(branch: Fields, steps: readonly Fields[], stepMeant: StepMeant, ask: Ask) {
+  const written = waysIn(branch, stepMeant)
+  if (written.length > 0) return written
+  const names = steps.map(step => `${keyIn(step)}「${labelIn(step)}」`).join('、')
+  const question = `没有写清两条路。判断成立（yes）时接着做哪一步，不成立（no）时接着做哪一步？步骤有：${names}。只输出 {"yes":"步骤","no":"步骤"}，到此结束的写 ""。`
+  const { object } = readObject(await ask(question).catch(() => ''), 'last')
+  return waysIn(object ?? {}, stepMeant)
+}
 
 /** The links that leave a step, each by one of its exits, and what isn't clear of them. */
-export async function withExits(links: readonly Fields[], kind: NodeKind, ask: (question: string) => Promise<string>) {
+export async function withExits(links: readonly Fields[], kind: NodeKind, ask: Ask) {
   const words = EXITS[kind] as Words<Port> | undefined
   if (!words) return { links, unclear: '' }
   const ports = links.map(link => EXIT.flatMap(name => choiceIn(link[name], words) ?? [])[0])

@@ -162,6 +162,7 @@ export const flowMessages: Phrases = [
     '. Put it right on the canvas, then press "Checked"; until then, runs stop at this step',
   ],
   ['没说判断什么', 'it does not say what is tested'],
+  ['没写「是」和「否」各接哪一步', 'it does not say what follows a yes and what a no'],
   ['没写和什么比较', 'it has nothing to compare with'],
   ['一次只能判断一件事，请拆成几个条件分支', 'a branch can test only one thing: make several of it'],
   ['看不出怎么比较（写的是「', 'nobody can tell how it compares (it says "'],
