@@ -214,3 +214,16 @@ test('a contract is what its author without tools hands in, and no refusal', asy
     '所有章节用公制单位。\n',
   ])
 })
+
+test.each(['二.md', ''])(
+  'a file that is missing is asked for, and what is answered then takes no other’s place',
+  async file => {
+    const team = await teamOf({
+      plan: planOf('乙', {}, { 乙: { deliverables: ['一.md', '二.md'] } }),
+      乙: ({ turn, text }) => (turn === 0 ? saves('一.md', '# 一') : [marked(text, '# 二', file)]),
+      afterTool: ['一.md 和 二.md 都已保存。'],
+    })
+    const { finalFile } = await team.run('编制一份施工资料')
+    expect(readFileSync(finalFile!, 'utf8')).toBe('# 一\n\n# 二\n')
+  },
+)

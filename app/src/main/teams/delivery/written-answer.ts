@@ -31,9 +31,8 @@ export async function writeAnswers(texts: readonly AnsweredText[], wanted: Wante
   const files: TeamFile[] = []
   for (const [name, parts] of Map.groupBy(texts, text => nameOf(text, texts, wanted))) {
     const text = parts.map(part => part.text).join('\n\n')
-    const isTold = saved.length >= Math.max(1, promisedFiles(promised).length) || placeOf(name, saved) !== undefined
-    if (isTold) continue
-    const place = placeOf(name, earlier) ?? (earlier.length === 1 && texts.length === 1 ? earlier[0] : undefined)
+    if (placeOf(name, saved) || isAll(saved, promised)) continue
+    const place = placeOf(name, earlier) ?? (earlier.length === 1 && isAll(earlier, promised) ? earlier[0] : undefined)
     if (
       place &&
       (await hasChanged(place.path, text, { wish, isBare: isPlainText(place.path) || answered.includes(place.path) }))
@@ -45,6 +44,10 @@ export async function writeAnswers(texts: readonly AnsweredText[], wanted: Wante
   }
   return files
 }
+
+/** Whatever their names are. */
+const isAll = (files: readonly TeamFile[], promised: readonly string[]): boolean =>
+  files.length >= Math.max(1, promisedFiles(promised).length)
 
 const placeOf = (name: string, files: readonly TeamFile[]): TeamFile | undefined =>
   files.find(file => isNamedLike([name], file.name) || isNamedLike([stemOf(name)], file.name))
@@ -73,14 +76,16 @@ async function hasChanged(
   return changes > 0
 }
 
-/** As its author says, or else as was promised. Of one file, several texts are parts. */
-function nameOf(text: AnsweredText, texts: readonly AnsweredText[], { promised, fallback }: Wanted): string {
-  const isNamed = (name: string) => texts.some(({ file }) => file !== '' && isNamedLike([name], file))
+/** As its author says, or else as was promised: first what isn't there yet. Of one file, several texts are parts. */
+function nameOf(text: AnsweredText, texts: readonly AnsweredText[], wanted: Wanted): string {
+  const { promised, fallback, earlier = [], saved = [] } = wanted
   const unnamed = texts.filter(({ file }) => file === '')
-  const left = promised.filter(name => !isNamed(name))
+  const left = promised.filter(name => !texts.some(({ file }) => isNamedLike([name], file)))
+  const missing = left.filter(name => !placeOf(name, [...earlier, ...saved]))
+  const names = missing.length > 0 ? missing : left
   const own = text.file
     ? (promised.find(name => isNamedLike([name], text.file)) ?? text.file)
-    : left[unnamed.length === left.length ? unnamed.indexOf(text) : 0]
+    : names[unnamed.length === names.length ? unnamed.indexOf(text) : 0]
   const name = cleanContractFileName(own, fallback)
   // A text can't pass for a workbook or a picture.
   return isDocx(name) || isPlainText(name) ? name : `${stemOf(name)}.md`

@@ -145,7 +145,7 @@ function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
     labelled('【成果形式】', formOf(round, assignment)),
     isTextOnly
       ? `请把成果的完整正文写在回复里：${handInRule(signFor(assignment.id), assignment.deliverables)}`
-      : assignment.deliverables.length > 0 && writeFilesLine(assignment.folder ?? round.outDir, assignment),
+      : writeFilesLine(assignment.folder ?? round.outDir, assignment),
     isTextOnly && namedFilesOf(work).length + round.attachments.length > 0 && TEXTS_FOLLOW,
     ...boundsLines(assignment),
     labelled('【备注】', assignment.note),
@@ -171,8 +171,10 @@ function formOf({ prevHistory }: RoundCheckpoint, { makes, contract }: TeamAssig
 }
 
 const writeFilesLine = (folder: string, { id, contract, deliverables }: TeamAssignment): string =>
-  `【产出文件（必须真正写盘，只输出文字不算交付）】请把上述交付物写成真实文件，保存到本轮输出目录（${folder}），` +
-  '文件名和扩展名必须与上面给出的完全一致；写完后回复每个文件的完整路径和简短说明。' +
+  (deliverables.length > 0
+    ? `【产出文件（必须真正写盘，只输出文字不算交付）】请把上述交付物写成真实文件，保存到本轮输出目录（${folder}），` +
+      '文件名和扩展名必须与上面给出的完全一致；写完后回复每个文件的完整路径和简短说明。'
+    : '') +
   (contract
     ? '文件名里的「锁定」是契约文件的固定命名，不表示内容已经定稿：现在就按这个名字写盘（内容仍待审核），禁止另起「初稿/草稿」之类的文件名。'
     : '') +
