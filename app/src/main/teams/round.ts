@@ -158,6 +158,8 @@ export interface TeamRound extends RoundCheckpoint {
   /** Ends the wait for the user, once. */
   _confirm?: (decision: Decision) => void
   _interruptNoticeSent?: boolean
+  /** Delivered, though not all that was wanted. */
+  _isPartial?: boolean
   /** It has its row in the team's task list. */
   _recorded?: boolean
   totalTokens?: number

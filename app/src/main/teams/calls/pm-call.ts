@@ -64,11 +64,22 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
   const task = safeGetTask(context, id)
   // A call that came to nothing has cost something all the same.
   if (task) addTokens(round.pmTokens, task.totalTokens)
-  if (end.status !== 'done' || !task) throw failure(purpose, end)
+  if (end.status !== 'done' || !task) throw failure(purpose, end, task && replyOf(task))
   return { text: replyOf(task), files: task.artifacts, handedIn: task.steps.at(-1)?.handedIn ?? [] }
 }
 
-const failure = (purpose: string, { status, error }: TaskEnd): Error =>
-  new Error(
+/** What the manager had written when its call failed. */
+export class CallFailure extends Error {
+  constructor(
+    message: string,
+    readonly soFar: string,
+  ) {
+    super(message)
+  }
+}
+
+const failure = (purpose: string, { status, error }: TaskEnd, soFar = ''): CallFailure =>
+  new CallFailure(
     `项目经理${purpose}未正常完成（${status}${error && `：${error}`}）${status === 'timeout' ? TIMEOUT_HINT : ''}`,
+    soFar,
   )

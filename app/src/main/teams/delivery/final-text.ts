@@ -16,10 +16,12 @@ export interface FinalDelivery {
   files: TeamFile[]
   /** The round counts as delivered. */
   ok: boolean
+  /** Though not everything is done. */
+  isPartial?: boolean
   finalFile: string | null
 }
 
-export type Verdict = Pick<FinalDelivery, 'text' | 'ok'>
+export type Verdict = Pick<FinalDelivery, 'text' | 'ok' | 'isPartial'>
 
 type Outcome = NonNullable<Judgement['verdict']>
 
@@ -55,7 +57,7 @@ export function reviewText({ judgement, path, unfinished, isDoubtful }: Reviewed
     listSection('待跟进事项：', [...missing, ...openItems]) +
     listSection('建议后续：', textsIn(fields?.nextSteps)) +
     listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(fields?.optimization))
-  return { ok: verdict !== 'failed', text }
+  return { ok: verdict !== 'failed', isPartial: verdict === 'partial', text }
 }
 
 export const unwrittenVerdict = (reason: string): Verdict => ({
@@ -69,8 +71,8 @@ export const unchangedVerdict = (path: string, reasons: readonly string[]): Verd
   text: `${heading('failed')}上一轮的交付文件保持不变：${path}${listSection('待跟进事项：', reasons)}`,
 })
 
-export const withNotes = ({ ok, text }: Verdict, notes: readonly StepNote[] = []): Verdict => ({
-  ok,
+export const withNotes = ({ text, ...verdict }: Verdict, notes: readonly StepNote[] = []): Verdict => ({
+  ...verdict,
   text: [text, ...notes.map(noteText)].join('\n\n'),
 })
 

@@ -38,6 +38,7 @@ export const NOT_JUDGED: Judgement = { fields: null, summary: '' }
 export async function judgementIn(
   reply: string,
   askBack: (part: string) => (question: string) => Promise<string>,
+  { isCut: isBroken = false } = {},
 ): Promise<Judgement> {
   const { fields, isCut } = reviewIn(reply)
   const { mergedDoc: _, ...review } = fields ?? {}
@@ -48,7 +49,8 @@ export async function judgementIn(
     summary: remark ? `${summary}\n（${remark}）` : summary,
   })
   // Nobody can say now what it would have come to.
-  if (isCut) return judged(choiceIn(givenFor(review, VERDICT), VERDICT.words) ?? 'partial', '项目经理没有写完复核意见')
+  if (isCut || isBroken)
+    return judged(choiceIn(givenFor(review, VERDICT), VERDICT.words) ?? 'partial', '项目经理没有写完复核意见')
   const isDoubtful = !fields || textsIn(review.openItems).length > 0 || MAY_OBJECT.test(summary)
   const ask = askBack(fields ? JSON.stringify(review) : reply)
   const { word, isUnclear } = await clearChoice(fields, VERDICT, ask, { isDoubtful })

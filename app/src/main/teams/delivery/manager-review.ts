@@ -4,7 +4,7 @@ import { textsIn, withoutThoughts } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import { noteText } from '../../tasks/step-notes'
 import { askBack } from '../calls/asking-back'
-import { pmTask } from '../calls/pm-call'
+import { CallFailure, pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { finalReviewRequest, type MemberResult, mergeRequest } from '../prompts/delivery'
 import { memberName, type TeamRound } from '../round'
@@ -12,7 +12,7 @@ import { appendMemory, teamOf } from '../round-home'
 import type { WrittenDocument } from './document'
 import { wantsDocx } from './file-names'
 import { reviewText, type Verdict, withNotes } from './final-text'
-import { judgementIn, mergedIn, NOT_JUDGED } from './judgement'
+import { type Judgement, judgementIn, mergedIn, NOT_JUDGED } from './judgement'
 import { missingWork } from './missing-work'
 import type { Chapter, Work } from './works'
 
@@ -43,12 +43,7 @@ export async function review(
     unfinished: [...unfinishedOf(context, round), ...undone, ...notes.map(noteText)],
     isAdopted,
   })
-  const reply = await pmTask(context, round, { purpose: '最终复核', body }).catch(error => {
-    context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
-  })
-  const judgement = reply
-    ? await judgementIn(withoutThoughts(reply.text), part => askBack(context, round, '最终复核', part))
-    : NOT_JUDGED
+  const judgement = await judged(context, round, body)
   if (!isAdopted) appendMemory(context, round, textsIn(judgement.fields?.memory))
   const verdict = reviewText({
     judgement,
@@ -58,6 +53,21 @@ export async function review(
     unfinished: [...failedIn(context, round), ...undone, ...lackingIn(document)],
   })
   return withNotes(verdict, notes)
+}
+
+const UNREVIEWED = '（项目经理没能复核这份成果）'
+
+async function judged(context: TeamContext, round: TeamRound, body: string): Promise<Judgement> {
+  const purpose = '最终复核'
+  const ask = (part: string) => askBack(context, round, purpose, part)
+  try {
+    const { text } = await pmTask(context, round, { purpose, body })
+    return await judgementIn(withoutThoughts(text), ask)
+  } catch (error) {
+    context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
+    const soFar = error instanceof CallFailure ? withoutThoughts(error.soFar) : ''
+    return soFar ? judgementIn(soFar, ask, { isCut: true }) : { ...NOT_JUDGED, summary: UNREVIEWED }
+  }
 }
 
 export interface Merged {

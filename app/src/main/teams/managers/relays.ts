@@ -78,7 +78,8 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
   context.managerDispatch.delete(round.id)
   const team = teamOf(context, round)
   const { status, _finalFile } = round
-  const outcome = status === 'done' ? '完成' : status === 'failed' ? '失败' : '结束'
+  const isWhole = status === 'done' && !round._isPartial
+  const outcome = isWhole ? '完成' : status === 'done' ? '部分完成' : status === 'failed' ? '失败' : '结束'
   const file = _finalFile ? `｜最终交付：${_finalFile}` : ''
   voicesOf(context, groupId).team(team)('deliver', `多Agent群「${team.name}」本轮已${outcome}（${status}）${file}`)
   // It isn't told again after a kill.
@@ -86,7 +87,7 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
 
   // A goal may have joined the round that works on another.
   for (const dispatch of [...context.managerRounds].filter(({ awaited }) => awaited.delete(round.id))) {
-    if (status !== 'done') dispatch.unfinished.push(team.name)
+    if (!isWhole) dispatch.unfinished.push(team.name)
     // After a restart, the others may still end the goal.
     const reportedCount = ++dispatch.reportedCount
     changeEntry(context, dispatch.groupId, dispatch.historyId, { reportedCount, unfinished: [...dispatch.unfinished] })

@@ -122,6 +122,7 @@ async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
     return detMergeFinal(context, round, `最终汇总模型调用失败：${errorText(error)}`)
   })
   round._finalFile = delivery.finalFile
+  round._isPartial = delivery.isPartial
   await cleanupProcessFiles(context, round, delivery)
   pmSays(context, round, 'final', delivery.text, { generated: 'model', files: delivery.files })
   if (!round.stopped) round.status = delivery.ok ? 'done' : 'failed'

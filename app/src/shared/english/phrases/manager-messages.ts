@@ -115,6 +115,11 @@ export const managerMessages: MessageForms = {
   deliver: [
     ['多Agent群「{name}」本轮已完成（done）', 'Team "{1}" has finished its round'],
     ['多Agent群「{name}」本轮已完成（done）｜最终交付：{name}', 'Team "{1}" has finished its round | Final file: {2}'],
+    ['多Agent群「{name}」本轮已部分完成（done）', 'Team "{1}" has finished its round in part'],
+    [
+      '多Agent群「{name}」本轮已部分完成（done）｜最终交付：{name}',
+      'Team "{1}" has finished its round in part | Final file: {2}',
+    ],
     ['多Agent群「{name}」本轮已失败（failed）', 'The round of team "{1}" has failed'],
     [
       '多Agent群「{name}」本轮已失败（failed）｜最终交付：{name}',

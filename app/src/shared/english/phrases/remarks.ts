@@ -219,6 +219,7 @@ const limits: Forms = [
 ]
 
 const checks: Forms = [
+  ['（项目经理没能复核这份成果）', '(The project manager could not review this result)'],
   ['（项目经理没有写完复核意见）', '(The project manager did not finish the review)'],
   [
     '（项目经理没有说清是否达标，按部分完成处理）',

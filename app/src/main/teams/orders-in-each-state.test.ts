@@ -1,0 +1,91 @@
+/** What people say to stop means the same to a team and to a management group, whatever these are doing, and asks no model. */
+import { expect, test } from 'vitest'
+import { management, splitOver } from '../../../test/support/management'
+import { type Answer, json, planOf, STALLS } from '../../../test/support/team-models'
+import { teamAtWork } from '../../../test/support/team-round'
+import { isActive } from '../../shared/teams'
+import { submitManager } from './dispatch/dispatch'
+import { managerHistory } from './managers/records'
+
+const GOAL = '编制投标文件'
+
+/** Who is at work in each state. */
+const STATES: Record<string, string> = {
+  idle: '',
+  'being planned': 'plan',
+  'waiting for the user': 'awaiting',
+  running: '甲',
+  'put together': 'merge',
+  interrupted: '甲',
+}
+
+const ROWS = Object.entries(STATES).flatMap(([state, at], index) => [
+  { state, at, words: ['不要继续了', '停一停', '先别写', '不要执行', '停止', '别弄了'][index]!, of: 'team' },
+  { state, at, words: ['先别写', '不要继续了', '停一停', '先停一下', '不要执行', '停一停'][index]!, of: 'group' },
+])
+
+test.each(ROWS)('a $of that is $state stops at "$words"', async ({ state, at, words, of }) => {
+  const answers: Record<string, Answer> = { plan: planOf('甲'), manager: splitOver('一', 'direct') }
+  if (at && at !== 'awaiting') answers[at] = STALLS
+  const policy = { preReview: false, autoConfirmPlan: at !== 'awaiting' }
+  const team = await teamAtWork(answers, policy)
+  const { managerId } = management(team.services(), policy)
+  const context = () => team.services().teams.context
+  const say = async (text: string) => {
+    if (of === 'team') await team.say(text)
+    else submitManager(context(), managerId, text)
+  }
+  const rounds = () => [...context().rounds.values()]
+  if (at) {
+    await say(GOAL)
+    if (at === 'awaiting') await expect.poll(() => rounds()[0]?.status).toBe('awaiting_confirm')
+    else await team.hasAsked(at)
+  }
+  if (state === 'interrupted') await team.restart()
+  const asked = team.asked.length
+  await say(words)
+  expect(rounds().filter(round => isActive(round) || round.status === 'interrupted')).toEqual([])
+  await expect.poll(() => rounds().every(round => round._recorded)).toBe(true)
+  const chat =
+    of === 'team'
+      ? team.chat()
+      : managerHistory(context(), managerId)
+          .map(({ text }) => text)
+          .join('\n')
+  expect(chat.split(words)[1] ?? chat).toMatch(/停止|终止|放弃|没有正在执行/)
+  expect(team.asked.length).toBe(asked)
+})
+
+const STOP = json({ stop: true })
+
+test('words that no table knows are an order to stop if a manager says so, whatever it is asked', async () => {
+  const WORDS = '这事先缓缓再说吧'
+  const team = await teamAtWork({ plan: STOP })
+  expect(await team.run(WORDS)).toMatchObject({ status: 'stopped', memberCount: 0 })
+
+  team.answers.plan = planOf('甲')
+  await team.run(GOAL)
+  team.answers.classify = json({ type: '停止' })
+  expect(await team.run(WORDS)).toMatchObject({ status: 'stopped', memberCount: 0 })
+
+  Object.assign(team.answers, { 甲: STALLS, adjust: STOP })
+  await team.say(GOAL, { forceNew: true })
+  await team.hasAsked('甲', 2)
+  await team.say(WORDS)
+  expect(await team.ended(4)).toMatchObject({ status: 'stopped' })
+
+  // What is to be made is no order, whatever a model takes it for.
+  Object.assign(team.answers, { 甲: ['写下的正文'], classify: STOP })
+  expect(await team.run('写停水通知')).toMatchObject({ memberCount: 1 })
+
+  const { context } = team.services().teams
+  const { managerId } = management(team.services(), { preReview: false, autoConfirmPlan: true })
+  Object.assign(team.answers, { 甲: STALLS, manager: splitOver('一', 'direct') })
+  const asked = team.askedOf('甲').length
+  submitManager(context, managerId, GOAL)
+  await team.hasAsked('甲', asked + 1)
+  team.answers.manager = STOP
+  submitManager(context, managerId, WORDS)
+  await expect.poll(() => managerHistory(context, managerId).at(-1)!.text).toMatch(/已停止|本轮已结束/)
+  expect([...context.rounds.values()].filter(isActive)).toEqual([])
+})
