@@ -1,6 +1,7 @@
 /** Reads what a model may have sent under several names, or in another type than the one it was asked for. */
 import nodePath from 'node:path'
 import { textOrJson } from '../../../shared/json'
+import { choiceIn, YES_OR_NO } from '../../../system/choices'
 import { exactJson } from '../../../system/exact-json'
 import type { ToolArguments } from './context'
 
@@ -36,6 +37,10 @@ export function contentArgument(args: ToolArguments): string | undefined {
   const value = CONTENT_NAMES.map(name => args[name]).find(content => content !== undefined && content !== null)
   return typeof value === 'object' ? JSON.stringify(value, null, 2) : value?.toString()
 }
+
+/** Whether a text goes on with its file. Taken for a no, "True" would cost the file its beginning. */
+export const appends = ({ append, mode }: ToolArguments): boolean =>
+  choiceIn(append, YES_OR_NO) === 'yes' || mode === 'append'
 
 /** A list of texts. A value that is no list is its only one, unless it is a list written as JSON. */
 export function textList(value: unknown): string[] {

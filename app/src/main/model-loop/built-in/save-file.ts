@@ -9,7 +9,7 @@ import { isLocalAbsolute, pathKey, refuseSpecialNames } from '../../../system/pa
 import { isInside } from '../../../system/real-paths'
 import { silenceOf } from '../../../system/silent-disks'
 import { errorText } from '../../../system/util'
-import { contentArgument, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
+import { appends, contentArgument, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
 import type { ToolArguments, ToolContext } from './context'
 import { noteOn, writeAsNamed } from './file-content'
@@ -64,7 +64,7 @@ async function saveFile(
   if (!given) throw new Refusal(missingPath(workDir, salvaged))
   const content = contentArgument(args)
   if (content === undefined) throw new Refusal(NO_CONTENT)
-  const append = args.append === true || args.append === 'true' || args.mode === 'append'
+  const append = appends(args)
   const writing = { content, append, salvaged, files }
 
   const target = placeInFolder(given, outputDir)

@@ -15,7 +15,7 @@ import { errorText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { joinAnswer } from '../../connections/chat-models/continuation'
 import { wholeCode, wholeText, withoutLeftOut } from '../../documents/left-out'
-import { contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
+import { appends, contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
@@ -80,12 +80,11 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
   }
   const rel = relative(dir, path).replaceAll(sep, '/')
   const text = contentArgument(args) ?? ''
-  const goesOn = args.append === true || args.append === 'true'
   let content: string | undefined
   try {
     const before = await readFile(path, 'utf8').catch(() => '')
     const old = cutFiles.get(rel) ?? before
-    const written = cutFiles.has(rel) ? goOn(before, text) : goesOn ? before + text : text
+    const written = cutFiles.has(rel) ? goOn(before, text) : appends(args) ? before + text : text
     // Of half a text nobody knows yet what it lacks.
     content = isCut ? written : withRest(rel, written, old, files)
     if (content === undefined) {

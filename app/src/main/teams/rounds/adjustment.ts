@@ -221,20 +221,25 @@ const NOTED = '已收到并纳入跟进。'
 
 /**
  * Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. What the
- * manager says of it counts only where somebody has been told. In doubt they hear the user's own words.
+ * manager says of it counts only where somebody has been told. In doubt they hear the user's own words, once they have
+ * ended what they do.
  */
 function adjusted(context: TeamContext, round: TeamRound, text: string, reply: Adjustment | undefined): string {
   const { action, summary = '', correction = '', targets = [] } = reply ?? {}
   if (action === 'question' && mayAsk(text)) return summary || NOTED
   if (action === 'acknowledge') return NOTED
   const isClear = action === 'adjust'
-  const told = passOn(context, round, (isClear && correction) || text, targets)
+  const told = passOn(context, round, { correction: (isClear && correction) || text, targets, isUrgent: isClear })
   if (told.length === 0) return NOTED
   return isClear ? summary || NOTED : `没能确定要怎样调整，已把你的原话转告：${told.join('、')}。`
 }
 
 /** Answers the names of those who have been told. */
-function passOn(context: TeamContext, round: TeamRound, correction: string, targets: readonly string[]): string[] {
+function passOn(
+  context: TeamContext,
+  round: TeamRound,
+  { correction, targets, isUrgent }: { correction: string; targets: readonly string[]; isUrgent: boolean },
+): string[] {
   // The status lines give names, so the model may well answer with those.
   const named = targets.map(target => resolveMember(teamOf(context, round), target)).filter(Boolean)
   const meant = round.assignments.filter(({ memberId }) => named.length === 0 || named.includes(memberId))
@@ -245,7 +250,7 @@ function passOn(context: TeamContext, round: TeamRound, correction: string, targ
   for (const assignment of told) {
     if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, correction)
     else assignment.pendingCorrection = correction
-    if (assignment.status === 'running') void stopTeamTask(context, assignment.taskId)
+    if (assignment.status === 'running' && isUrgent) void stopTeamTask(context, assignment.taskId)
   }
   return told.map(({ memberId }) => memberName(teamOf(context, round), memberId))
 }

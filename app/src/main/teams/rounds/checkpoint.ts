@@ -14,7 +14,7 @@ const recordName = (scope: string, teamId: string): string => `teamround:${scope
 
 /** Beside the event loop, which many rounds would hold at each of their steps. */
 export function saveRound(context: TeamContext, round: TeamRound): void {
-  if (!isActive(round) || round.stopped || !hasRecord(context, round)) return
+  if (!isOnItsWay(context, round)) return
   const { deps } = context
   deps
     .storeWriteLater(deps.secretProtector(), recordName(round.scope, round.teamId), serializeRound(round))
@@ -23,7 +23,7 @@ export function saveRound(context: TeamContext, round: TeamRound): void {
 
 /** Before anybody is told that it is taken: what the user has said survives a kill in the next moment. */
 export function saveRoundNow(context: TeamContext, round: TeamRound): void {
-  if (!isActive(round) || round.stopped || !hasRecord(context, round)) return
+  if (!isOnItsWay(context, round)) return
   const { deps } = context
   try {
     deps.storeWrite(deps.secretProtector(), recordName(round.scope, round.teamId), serializeRound(round))
@@ -42,6 +42,9 @@ export function clearRound(context: TeamContext, round: TeamRound): void {
     tellFailure(context, error)
   }
 }
+
+const isOnItsWay = (context: TeamContext, round: TeamRound): boolean =>
+  isActive(round) && !round.stopped && hasRecord(context, round)
 
 /** Once the team has its next round, the record is that one's. */
 const hasRecord = (context: TeamContext, round: TeamRound): boolean =>

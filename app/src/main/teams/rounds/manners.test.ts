@@ -141,7 +141,7 @@ test('a correction reaches who is at work in each manner, and nobody is said to 
     await team.say(GOAL, { forceNew: true })
     await team.hasAsked('甲', before + 1)
     await team.say('金额用万元')
-    await team.hasAsked('甲', before + 2)
+    await expect.poll(() => team.chat().split('金额用万元').at(-1)).toContain('过程调整：')
     release()
     await team.ended(team.get().history.length + 1)
     expect([manner, /金额(?:改)?用万元/.test(team.askedOf('甲').at(-1)!.text)]).toEqual([manner, true])

@@ -30,8 +30,11 @@ export function resolveMember({ members }: TeamRecord, reference: unknown): stri
   return alike.length === 1 ? alike[0]!.id : ''
 }
 
+/** Many models write "无" where they have nothing to say. */
+const said = (value: unknown): string => textsIn(value).join('\n')
+
 const taskOf = (entry: JsonObject): string =>
-  inWords(entry.task) || inWords(entry.description) || fileNamesIn(entry.deliverables).join('；')
+  said(entry.task) || said(entry.description) || fileNamesIn(entry.deliverables).join('；')
 
 /** Who is to work and isn't in the team. */
 export const unassignedIn = (team: TeamRecord, reply: JsonObject): string[] =>
@@ -44,9 +47,9 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
   const { assignments, unclear } = readAssignments(team, reply)
   const openQuestions = [...unclear, ...openQuestionsOf(reply)].filter(question => !answered.includes(question))
   return {
-    plan: inWords(reply.plan) || '（未给出整体说明）',
+    plan: said(reply.plan) || '（未给出整体说明）',
     report:
-      (inWords(reply.report) || builtReport(team, inWords(reply.plan), assignments)) +
+      (said(reply.report) || builtReport(team, said(reply.plan), assignments)) +
       takenForChapters(team, reply) +
       openQuestionsSection(openQuestions) +
       `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
@@ -91,7 +94,7 @@ function readPmFirst({ pmFirst }: JsonObject): TeamPlan['pmFirst'] {
   if (!isRecord(pmFirst)) return null
   const fallback = bilingual('前置成果.txt', 'First-result.txt')
   return {
-    task: textsIn(pmFirst.task).join('\n'),
+    task: said(pmFirst.task),
     deliverable: cleanContractFileName(fileNamesIn(pmFirst.deliverable)[0], fallback),
   }
 }
@@ -171,10 +174,10 @@ const readAssignment = (
   ),
   dependsOn,
   deliverables: fileNamesIn(entry.deliverables),
-  scope: inWords(entry.scope),
+  scope: said(entry.scope),
   forbidden: textsIn(entry.forbidden),
-  estimate: inWords(entry.estimate),
-  note: inWords(entry.note),
+  estimate: said(entry.estimate),
+  note: said(entry.note),
 })
 
 /** Of the members whose results are needed, models also give the place in their own plan: 1, "1,2", "步骤1". */

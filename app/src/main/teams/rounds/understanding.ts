@@ -1,6 +1,7 @@
 /** A member whose assignment has bounds first says in its own words what it has understood. Its work goes on in any case. */
 import type { TeamMember } from '../../../shared/teams'
-import { inWords, readObject } from '../../../system/model-replies'
+import { wordsFor } from '../../../system/choices'
+import { readObject, withoutThoughts } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
@@ -50,5 +51,5 @@ async function askToRestate(context: TeamContext, round: TeamRound, member: Team
   if (status !== 'done') return context.log(`成员回执未正常完成(${status})，按原任务继续`)
   const reply = replyOf(context.deps.run.getTask(id))
   const { object, cut } = readObject(reply, 'last')
-  return inWords(cut ? cut.ack : (object?.ack ?? reply))
+  return object || cut ? wordsFor(object ?? cut, 'ack') : withoutThoughts(reply)
 }

@@ -33,7 +33,7 @@ export const denies = (text: string): boolean => DENIAL.test(text)
 
 /** Words that forbid or exclude, as rules do. "无害化", "非承重" and "不锈钢" deny nothing. */
 const FORBIDS =
-  /[不勿](?:得|应|该|准|许|可(?!抗)|能|宜|再|由|以|予|属|在|归|适用|符合|位于|包[括含])|禁止|严禁|[无不]需|无须|无权|免除|并非|除外|以外|例外/
+  /[不勿](?:得|应|该|准|许|可(?!抗)|能|宜|再|由|以|予|属|在|归|适用|符合|位于|包[括含]|承担|负责)|(?:没有?|未)(?:设在|放在|位于|由)|禁止|严禁|[无不]需|无须|无权|免除|并非|除外|以外|例外/
 
 export const forbids = (text: string): boolean => FORBIDS.test(text)
 
