@@ -26,7 +26,7 @@ function lacksText(version: string, old: string): boolean {
 }
 
 /** A comment may say it of the line above. */
-const ABOUT_ABOVE = /^[^\p{L}]*(?:同[上前]|same(?: as (?:above|before))?|unchanged|不变)[^\p{L}]*$/iu
+const ABOUT_ABOVE = /^[^\p{L}]*(?:同[上前]|same(?: as (?:above|before))?|unchanged|不变)?[^\p{L}]*$/iu
 
 /** The same of a script. Only lines that the old one has, word by word, tell a place in it. */
 export function wholeCode(version: string, old: string): string | undefined {
