@@ -26,28 +26,30 @@ function named(pattern: RegExp): (name: string) => boolean {
   }
 }
 
-const OUTCOME = named(/^(?:is_?)?(?:ok|success|succeeded|successful)$/i)
-const STATUS = named(/^(?:status|state|result)$/i)
-const CODE = named(/^(?:code|errno|(?:err|error|ret|return|result|status|http_?status)_?code|http_?(?:status|code))$/i)
-const WORDS = named(/^(?:message|(?:(?:err|sub|ret|return|result)_?)?msg|reason|details?)$/i)
+const isOutcome = named(/^(?:is_?)?(?:ok|success|succeeded|successful)$/i)
+const isStatus = named(/^(?:status|state|result)$/i)
+const isCode = named(
+  /^(?:code|errno|(?:err|error|ret|return|result|status|http_?status)_?code|http_?(?:status|code))$/i,
+)
+const isWords = named(/^(?:message|(?:(?:err|sub|ret|return|result)_?)?msg|reason|details?)$/i)
 /** An error has them too, and so has many a record. */
-const TITLE = named(/^(?:title|description|summary|version|object|copyright)$/i)
-const ERROR = named(
+const isTitle = named(/^(?:title|description|summary|version|object|copyright)$/i)
+const isErrorName = named(
   /^(?:has_?|is_?)?(?:errors?|fault)(?:_?(?:message|msg|text|code|desc|detail|info|list|response)\w*)?$/i,
 )
 /** They name or count what wasn't done, as in `validationErrors` and `failedItems`. */
-const LEFT_UNDONE = named(
+const isLeftUndone = named(
   /errors?$|^(?:fail|failed|failures?|rejected|refused|unprocessed|unsuccessful|not_?found)(?:_?[a-z]+)?$/i,
 )
-const COUNT_UNDONE = named(/^(?:errors?|fail|failed|failures?|rejected|refused)(?:_?(?:count|num|total))?$/i)
+const countsUndone = named(/^(?:errors?|fail|failed|failures?|rejected|refused)(?:_?(?:count|num|total))?$/i)
 /** Some robots take a message for ten people, and name those who don't get it. */
-const UNREACHED = named(/^invalid_?(?:user|party|tag)$/i)
+const isUnreached = named(/^invalid_?(?:user|party|tag)$/i)
 /** They stand beside an error, and nobody has asked for them. */
-const ABOUT = named(
+const isAbout = named(
   /^(?:type|target|info|hint|help|instance|meta|sign|path|links?|more_?info|documentation_url|cause|(?:debug|param|validation|field|trace|time)\w*|(?:request|correlation|fault|log|msg)_?id|psp_?reference)$|error|exception|code$/i,
 )
 /** They hold the answer itself. */
-const ENVELOPE = named(/^(?:data|results?|output|body|payload)$|responses?$/i)
+const isEnvelope = named(/^(?:data|results?|output|body|payload)$|responses?$/i)
 
 const GOOD =
   /^(?:0*|1|2\d\d|[12]0+|true|ok|no ?error|none|null|success\w*|succeed\w*|done|complet\w*|created|accepted|running|pending|无|.*成功)$/i
@@ -81,13 +83,13 @@ function isOnlyError(part: unknown): boolean {
   if (has(answer, isError) || hasBadCode(answer)) return true
   // A bare "failed" is what somebody wanted to know, and so is the state of what has a title.
   const isNo = (name: string, value: unknown) =>
-    OUTCOME(name) ? isFalse(value) : name === 'status' && /^(?:error|fail)$/i.test(String(value))
-  return has(answer, isNo) && hasWords(answer) && !has(answer, name => TITLE(name))
+    isOutcome(name) ? isFalse(value) : name === 'status' && /^(?:error|fail)$/i.test(String(value))
+  return has(answer, isNo) && hasWords(answer) && !has(answer, name => isTitle(name))
 }
 
 function refusalAmong(answer: unknown): Refusal | undefined {
   const record = fieldsOf(answer)
-  const inner = Object.entries(record).filter(([name]) => ENVELOPE(name))
+  const inner = Object.entries(record).filter(([name]) => isEnvelope(name))
   const records = [record, ...inner.map(([, value]) => fieldsOf(value))]
   const whole = records.find(refusesAll)
   if (whole) return { reason: reasonIn(whole), isPartial: false }
@@ -109,10 +111,10 @@ function refusalInList(list: readonly unknown[]): Refusal | undefined {
 /** Some put the whole answer into one member, or name in each of several what was to be done: `{"create":{"error":"…"}}`. */
 function unwrapped(answer: unknown): Answer {
   const whole = fieldsOf(answer)
-  const members = Object.entries(whole).filter(([name, value]) => !ABOUT(name) && !isEmpty(value))
+  const members = Object.entries(whole).filter(([name, value]) => !isAbout(name) && !isEmpty(value))
   const [[name, inner] = ['', undefined]] = members
-  const isWrapper = members.length === 1 && (ENVELOPE(name) || Object.keys(whole).length === 1)
-  return isWrapper && isRecord(inner) && !ERROR(name) ? inner : whole
+  const isWrapper = members.length === 1 && (isEnvelope(name) || Object.keys(whole).length === 1)
+  return isWrapper && isRecord(inner) && !isErrorName(name) ? inner : whole
 }
 
 const has = (answer: Answer, test: (name: string, value: unknown) => boolean): boolean =>
@@ -126,17 +128,17 @@ function isEmpty(value: unknown): boolean {
 /** Of one thing among others its own status counts more than its words. */
 const isRefused = (item: Answer): boolean =>
   (refusesAll(item) || has(item, isError)) &&
-  !has(item, (name, value) => (OUTCOME(name) || STATUS(name)) && !isEmpty(value) && GOOD.test(String(value)))
+  !has(item, (name, value) => (isOutcome(name) || isStatus(name)) && !isEmpty(value) && GOOD.test(String(value)))
 
 const refusesAll = (answer: Answer): boolean => (saysNo(answer) && !isReport(answer)) || hasBadCode(answer)
 
 const isFalse = (value: unknown): boolean => /^(?:false|0)$/i.test(String(value))
-const hasWords = (answer: Answer): boolean => has(answer, (name, value) => WORDS(name) && !isEmpty(value))
+const hasWords = (answer: Answer): boolean => has(answer, (name, value) => isWords(name) && !isEmpty(value))
 
 const saysNo = (answer: Answer): boolean =>
   has(answer, (name, value) => {
-    if (STATUS(name) && BAD_STATUS.test(String(value))) return true
-    if (!OUTCOME(name) || !isFalse(value)) return false
+    if (isStatus(name) && BAD_STATUS.test(String(value))) return true
+    if (!isOutcome(name) || !isFalse(value)) return false
     // Without words, a nought may count what has succeeded.
     return value !== 0 || hasWords(answer)
   })
@@ -147,45 +149,52 @@ const isReport = (answer: Answer): boolean =>
 
 function isError(name: string, value: unknown): boolean {
   if (isEmpty(value)) return false
-  if (ERROR(name)) return value === true || typeof value === 'object' || !GOOD.test(String(value))
-  return UNREACHED(name) || (typeof value === 'object' ? LEFT_UNDONE : COUNT_UNDONE)(name)
+  if (isErrorName(name)) return value === true || typeof value === 'object' || !GOOD.test(String(value))
+  return isUnreached(name) || (typeof value === 'object' ? isLeftUndone : countsUndone)(name)
 }
 
 /** Each service has numbers of its own. One beside words, where the data should be, is no success. */
 function hasBadCode(answer: Answer): boolean {
   const isHttpFailure = (name: string, value: unknown) =>
-    (CODE(name) || name === 'status') && Number(value) >= 400 && Number(value) <= 599
+    (isCode(name) || name === 'status') && Number(value) >= 400 && Number(value) <= 599
   const saysMore = hasWords(answer) || 'title' in answer
   if (has(answer, (name, value) => isHttpFailure(name, value) && (saysMore || /status_?code/i.test(name)))) return true
   const isFine = (text: unknown) => GOOD.test(String(text)) || /成功|success/i.test(String(text))
-  const isBad = has(answer, (name, value) => CODE(name) && typeof value !== 'object' && !isFine(value))
-  return isBad && hasWords(answer) && !has(answer, (name, value) => WORDS(name) && isFine(value)) && !holdsData(answer)
+  const isBad = has(answer, (name, value) => isCode(name) && typeof value !== 'object' && !isFine(value))
+  return (
+    isBad && hasWords(answer) && !has(answer, (name, value) => isWords(name) && isFine(value)) && !holdsData(answer)
+  )
 }
 
 const holdsData = (answer: Answer): boolean =>
   has(
     answer,
     (name, value) =>
-      !isEmpty(value) && ![OUTCOME, STATUS, CODE, WORDS, TITLE, ERROR, ABOUT].some(isSuch => isSuch(name)),
+      !isEmpty(value) &&
+      ![isOutcome, isStatus, isCode, isWords, isTitle, isErrorName, isAbout].some(isSuch => isSuch(name)),
   )
 
 const hasDoneSome = (answer: Answer): boolean =>
   has(answer, (name, value) => {
     const isResult = typeof value === 'object' || Number.isInteger(value)
-    return isResult && !isEmpty(value) && !isError(name, value) && ![CODE, WORDS, ABOUT].some(isSuch => isSuch(name))
+    return (
+      isResult && !isEmpty(value) && !isError(name, value) && ![isCode, isWords, isAbout].some(isSuch => isSuch(name))
+    )
   })
 
 function reasonIn(answer: Answer): string {
   const members = Object.entries(answer)
-  const found =
-    members.find(([name, value]) => isError(name, value) && !CODE(name)) ??
-    members.find(([name, value]) => (WORDS(name) || TITLE(name)) && !isEmpty(value))
-  if (!found) return '工具自己返回了失败（没有写原因）'
-  const [, said] = found
+  const errors = members.filter(([name, value]) => isError(name, value) && !isCode(name) && value !== true)
+  const [, said] =
+    errors.find(([, value]) => typeof value !== 'number') ??
+    members.find(([name, value]) => (isWords(name) || isTitle(name)) && !isEmpty(value)) ??
+    errors[0] ??
+    []
+  if (said === undefined) return '工具自己返回了失败（没有写原因）'
   if (typeof said === 'number') return `${said} 项没有成功`
   const first = fieldsOf(Array.isArray(said) ? said[0] : said)
   const words = Object.entries(first).find(
-    ([name, value]) => (WORDS(name) || TITLE(name)) && typeof value === 'string' && value,
+    ([name, value]) => (isWords(name) || isTitle(name)) && typeof value === 'string' && value,
   )
   return textOrJson(words?.[1] ?? said)
 }

@@ -4,11 +4,25 @@ import { expect, test } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { fixingLine } from '../../shared/flows/skill-tools'
 import type { HttpBinding, McpBinding } from '../../shared/tools'
-import { type DescribedTool, toolActs } from './outside-calls'
+import { type DescribedTool, isQuestion, toolActs } from './outside-calls'
 
 const http = (method: string) => ({ runtime: 'http', http: { method } as HttpBinding }) as const
 const mcp = (toolName: string, isReadOnly?: boolean) =>
   ({ runtime: 'mcp', mcp: { toolName, isReadOnly } as McpBinding }) as const
+
+test.each([
+  ['GET', '/orders', '', true],
+  ['POST', '/orders', '', false],
+  ['POST', '/orders/search?page=1', '', true],
+  ['POST', '/order/queryList/{id}', '', true],
+  ['POST', '/listings', 'Create a listing', false],
+  ['POST', '/api/order', '查询订单', true],
+  ['POST', '/api/order', '查询并下单', false],
+  ['POST', '/guests', 'Check in guest', false],
+  ['DELETE', '/list', '', false],
+])('%s %s, called "%s", is a question: %s', (method, path, name, is) => {
+  expect(isQuestion(method, path, name)).toBe(is)
+})
 
 test.each<[string, DescribedTool & { code?: string }, boolean]>([
   ['an interface by its method, not by its name', { name: '查询库存', ...http('POST') }, true],
@@ -16,6 +30,8 @@ test.each<[string, DescribedTool & { code?: string }, boolean]>([
   ['a plug-in’s tool by its own name', { name: '发送邮件', ...mcp('mail_searchMessages') }, false],
   ['one that looks and then changes', { name: '改字', ...mcp('search_and_replace') }, true],
   ['one of which nothing is known', { name: '查询', ...mcp('run') }, true],
+  ['one that changes what it names last', { name: '名单', ...mcp('delete_list') }, true],
+  ['one that checks somebody in', { name: '入住', ...mcp('checkIn') }, true],
   ['one of which its plug-in says that it only reads', { name: '周报', ...mcp('report', true) }, false],
   ['one whose plug-in says the contrary of its name', { name: '回执', ...mcp('getReceipt', false) }, true],
   ['a script by its code', { name: '周报', code: "fetch(url, { method: 'POST', body })" }, true],

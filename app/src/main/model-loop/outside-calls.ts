@@ -9,19 +9,28 @@ import type { ToolView } from '../../shared/tools'
 import { textInFile } from '../../system/lenient-files'
 import { changesSomething } from '../../system/lost-answer'
 
-/** Names of plug-ins' tools that only look. In doubt they change something, as one does that also does something else. */
+/** Names of tools that only look. */
 const READS =
-  /^(?:\w+_)?(?:get|list|search|query|read|find|fetch|describe|lookup|check|count|show|view|browse|validate|preview)(?![a-z])(?!.*_(?:and|or)_)|^[^并]*(?:查询|搜索|检索|读取|获取|查看|列出|统计|计算)[^并]*$/i
+  /^(?:\w+_)?(?:get|list|search|query|read|find|fetch|describe|lookup|check|count|show|view|browse|validate|preview)(?![a-z])|查询|搜索|检索|读取|获取|查看|列出|统计|计算/i
+
+/** In doubt they change something, as one does that also does something else, or names a list that it deletes. */
+const CHANGES =
+  /^(?:add|approve|archive|cancel|clear|close|copy|create|delete|disable|drop|edit|enable|import|insert|make|mark|merge|move|post|publish|put|remove|rename|replace|reset|run|save|send|set|share|start|stop|submit|sync|update|upload|write)_|[_ ](?:and|or)[_ ]|check[_ ](?:in|out)(?![a-z])|并/i
+
+function onlyReads(given: string): boolean {
+  const name = given.replace(/([a-z])([A-Z])/g, '$1_$2').replaceAll('-', '_')
+  return READS.test(name) && !CHANGES.test(name)
+}
 
 /** The last word of such an address, as in `/orders/search` and `/order/queryList`. */
 const ASKS =
   /^(?:get|list|search|query|find|fetch|lookup|count|describe|validate|preview|detail|info|page)(?:$|[A-Z_-])/
 
-/** Whether an interface is asked for something, and answers what it has found. Many take questions by POST. */
-export function isQuestion(method: string, path: string): boolean {
+/** Whether an interface is asked for something, and answers what it has found. Many take questions by POST, and say so. */
+export function isQuestion(method: string, path: string, name = ''): boolean {
   const words = path.replace(/[?#].*/s, '').split('/')
   const last = words.findLast(word => word !== '' && !word.startsWith('{')) ?? ''
-  return !changesSomething(method) || (method.toUpperCase() === 'POST' && ASKS.test(last))
+  return !changesSomething(method) || (method.toUpperCase() === 'POST' && (ASKS.test(last) || onlyReads(name)))
 }
 
 /**
@@ -50,7 +59,7 @@ export const scriptSends = (script: string): boolean => SENDING_CODE.test(textIn
 
 /** Of a plug-in's tool, which may say itself that it changes nothing. */
 export const pluginToolActs = ({ name, isReadOnly }: { name: string; isReadOnly?: boolean }): boolean =>
-  !(isReadOnly ?? READS.test(name.replace(/([a-z])([A-Z])/g, '$1_$2')))
+  !(isReadOnly ?? onlyReads(name))
 
 export type DescribedTool = Pick<ToolView, 'name'> &
   Partial<Pick<ToolView, 'desc' | 'runtime' | 'http' | 'mcp' | 'entryPath'>>

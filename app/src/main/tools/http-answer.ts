@@ -10,13 +10,14 @@ import { fileIn, saveReceived } from '../../system/received-files'
 import { redirectIn, wantsRepetition } from '../../system/redirects'
 import { asText } from '../../system/util'
 import type { keyMask } from '../connections/external/masking'
-import { isQuestion } from '../model-loop/outside-calls'
 import { cut, failure } from './call'
 
 const MAX_REPLY_BYTES = 4 * 1024 * 1024
 
 export interface Call {
   http: HttpBinding
+  /** It answers what it has found, and changes nothing. */
+  isQuestion: boolean
   url: URL
   folder: string | undefined
   withoutKeys: ReturnType<typeof keyMask>
@@ -27,7 +28,7 @@ export const leadsTo = ({ statusCode = 0, headers }: IncomingMessage, from: URL)
 
 export async function outcomeOf(
   response: IncomingMessage,
-  { http, url, folder, withoutKeys }: Call,
+  { http, isQuestion, url, folder, withoutKeys }: Call,
 ): Promise<ToolInvokeResult> {
   const status = response.statusCode ?? 0
   const hasSucceeded = status >= 200 && status <= 299
@@ -45,7 +46,7 @@ export async function outcomeOf(
   if (!hasSucceeded) return failedAnswer(http.method, status, leadsTo(response, url), withoutKeys, text)
   const raw = withoutKeys(exactJson(text) ?? undefined)
   const payload = raw ?? withoutKeys(text)
-  const refusal = refusalIn(payload, !isQuestion(http.method, http.path))
+  const refusal = refusalIn(payload, !isQuestion)
   return {
     success: true,
     status,

@@ -11,6 +11,7 @@ import { afterSending, neverSent } from '../../system/lost-answer'
 import { isSameService, wantsRepetition } from '../../system/redirects'
 import { asText, errorText } from '../../system/util'
 import { keyMask } from '../connections/external/masking'
+import { isQuestion } from '../model-loop/outside-calls'
 import { failure, type InvokeContext, STOPPED, secondsOf } from './call'
 import { type Call, leadsTo, outcomeOf } from './http-answer'
 import { type HttpRequest, requestOf } from './http-request'
@@ -37,7 +38,13 @@ export async function callHttp(
   } catch (error) {
     return failure(`接口地址无法解析：${errorText(error)}`)
   }
-  const call: Call = { http, url, folder, withoutKeys: keyMask(givenTo(http, tool.params)) }
+  const call: Call = {
+    http,
+    isQuestion: isQuestion(http.method, http.path, tool.name),
+    url,
+    folder,
+    withoutKeys: keyMask(givenTo(http, tool.params)),
+  }
   return exchange(call, request, timeoutOf(tool), signal)
 }
 

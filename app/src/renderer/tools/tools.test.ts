@@ -51,6 +51,21 @@ test('a new description changes nothing else, whatever the kind of tool', async 
   }
 })
 
+test('a document without a host is called at the service that was chosen, with its own path', async () => {
+  const baseUrl = 'http://127.0.0.1:9'
+  const { page, services, press } = await withTools([])
+  services.external.saveHttpService({ name: '仓库', baseUrl })
+  await press('import')
+  await page.click('[data-shows=document]')
+  await page.fill('[name=document]', JSON.stringify({ servers: [{ url: '/api/v1' }], paths: { '/a': { get: {} } } }))
+  await page.selectOption('[name=service]', baseUrl)
+  await press('parse')
+  await expect.poll(() => page.inputValue('[name=baseUrl]')).toBe(baseUrl)
+  await press('operation')
+  const { http } = await vi.waitUntil(() => services.tools.list()[0])
+  expect(http!.baseUrl).toBe(`${baseUrl}/api/v1`)
+})
+
 test('an imported operation is shown with its own address and names, and both can be corrected', async () => {
   const asked: string[] = []
   const own = await serve(({ url, headers }, response) => {
