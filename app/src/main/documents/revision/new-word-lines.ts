@@ -37,15 +37,21 @@ export function composedLines(lines: readonly NewLine[], behind: Piece | undefin
   return parts.join('')
 }
 
-function rowLike({ source }: Piece, cells: readonly string[]): string {
+function rowLike({ source, lines: [line] }: Piece, cells: readonly string[]): string {
   // Backtracks, but each row has its end.
   const row = /<w:tr\b.*<\/w:tr>/s.exec(source)![0].replace(/<w:tblHeader\b[^<>]*\/>/, '')
   const [, , end = ''] = /^(.*?)(<\/w:tr>)$/s.exec(row)!
   const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(row) ?? []
   const own = elementsIn(row.slice(opening.length, row.length - end.length)).filter(({ name }) => name === 'w:tc')
+  const said = (line!.typed ?? line!.text).split('\t')
   const filled = cells.map((text, index) => {
     const cell = own[Math.min(index, own.length - 1)]!
-    const properties = childIn(cell.source, 'w:tcPr')
+    const merged = /<w:vMerge\b[^<>]*\/>/
+    const look = childIn(cell.source, 'w:tcPr')
+    // It goes on with the cell above where it says the same.
+    if (merged.test(look) && (!text.trim() || text.trim() === said[index]?.trim()))
+      return `<w:tc>${look.replace(merged, '<w:vMerge/>')}<w:p/></w:tc>`
+    const properties = look.replace(merged, '')
     const like = elementsIn(cell.source.slice(...cell.inner)).find(({ name }) => name === 'w:p')
     return `<w:tc>${properties}${paragraphFrom(like?.source ?? '<w:p/>', text)}</w:tc>`
   })

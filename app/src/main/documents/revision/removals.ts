@@ -47,6 +47,12 @@ function removeMissing(
   const most = Math.max(...shared)
   const isAnyOther = wish.isShorter || wish.isAnew || wish.isOnly
   for (const [index, gap] of missing.entries()) {
+    // What stands before it may stand elsewhere, too.
+    const before = both.old.findLastIndex((_, own) => own < gap[0]! && both.placeOf.has(own))
+    if (before >= 0 && both.twinsOf(before, both.placeOf.get(before)!).length > 0) {
+      kept.push(...gap)
+      continue
+    }
     const isMeant = isAnyOther || missing.length === 1 || (most > 0 && 2 * shared[index]! >= most)
     for (const own of gap) {
       if (isMeant && (mayGo(own, wish, named) || (wish.isLess && wish.quotes(both.old[own]!)))) removed.add(own)
@@ -90,8 +96,12 @@ function removeNamed(both: Compared, wish: Wish, plan: Plan, named: readonly Sec
     const [own, ...others] = both.old.slice(head, end).map(line => wish.sharedWith(line))
     return others.every(shared => shared <= own!)
   }
+  const wordsOf = ({ head }: Section) => both.old[head]!.words
   for (const section of named) {
     const { head, end } = section
+    // Nobody knows which one is meant of several that read the same.
+    const isTwin = (other: Section) => other !== section && wordsOf(other) === wordsOf(section)
+    if (named.some(other => isTwin(other) && !both.placeOf.has(other.head))) continue
     const isMissing = !found.some(own => own >= head && own < end)
     const isAround = both.placeOf.has(end) || (head > first && (end <= last || both.isCovered(0, last)))
     if (!isMissing || !isAround || (both.isLeftOut(head, end) && !(isAll && isMeant(section)))) continue

@@ -53,13 +53,11 @@ const isSameToken = (one: Token | undefined, other: Token | undefined): boolean 
 function withoutEqualEnds(old: string, { start, end, text }: Difference): Difference {
   let [from, to] = [start, end]
   let now = text
-  while (from < to && /^\s/.test(now) && /\s/.test(old[from]!)) {
-    from++
-    now = now.slice(1)
-  }
-  while (from < to && /\s$/.test(now) && /\s/.test(old[to - 1]!)) {
-    to--
-    now = now.slice(0, -1)
+  const isBlank = (one = '', other = '') => /\s/.test(one) && /\s/.test(other)
+  const isEqual = (one?: string, other?: string) => isBlank(one, other) && one === other
+  for (const isSame of [isEqual, isBlank]) {
+    for (; from < to && isSame(now[0], old[from]); from++) now = now.slice(1)
+    for (; from < to && isSame(now.at(-1), old[to - 1]); to--) now = now.slice(0, -1)
   }
   return { start: from, end: to, text: now }
 }
