@@ -7,9 +7,9 @@ import { type Line, numberAt } from './lines'
 import { escaped, segmentsOf } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
 
-/** How pages end there, and who has changed the paragraph. */
+/** How pages end there, who has changed the paragraph, and whether it is hidden. */
 const OF_ITS_PARAGRAPH =
-  /<w:(?:sectPr|ins|del|moveFrom|moveTo|pPrChange|rPrChange)\b[^<>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?(?:<\/w:\1>|$)/gs
+  /<w:(?:sectPr|ins|del|moveFrom|moveTo|pPrChange|rPrChange|vanish|specVanish)\b[^<>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?(?:<\/w:\1>|$)/gs
 
 /** New lines look like others of their kind, the nearest ones. */
 export function composedLines(lines: readonly NewLine[], behind: Piece | undefined, pieces: readonly Piece[]): string {
@@ -22,7 +22,7 @@ export function composedLines(lines: readonly NewLine[], behind: Piece | undefin
   const parts: string[] = []
   for (let index = 0; index < lines.length; index++) {
     const line = lines[index]!
-    if (line.source && !line.table) parts.push(line.source.replace(SECTION, ''))
+    if (line.source && !line.table) parts.push(paragraphLike(withLooks(line), near) ?? line.source.replace(SECTION, ''))
     else if (line.table) {
       const rows = [line.source]
       while (lines[index + 1]?.table === line.table) rows.push(lines[++index]!.source)
@@ -32,10 +32,38 @@ export function composedLines(lines: readonly NewLine[], behind: Piece | undefin
       const rows = [line.cells]
       while (lines[index + 1]?.cells && !lines[index + 1]!.source) rows.push(lines[++index]!.cells!)
       parts.push(table({ rows: rows.map(cells => cells.map(cell => emphasisRuns(cell))), alignments: [], size: 21 }))
-    } else parts.push(paragraphLike(line, near))
+    } else parts.push(paragraphLike(line, near) ?? plainParagraph(line))
   }
   return parts.join('')
 }
+
+/** What holds more than text, and code, keeps the look that it has come with. */
+const HOLDS_MORE =
+  /<(?:w:(?:drawing|pict|object|footnoteReference|endnoteReference|commentReference|hyperlink|fldSimple|fldChar|sdt)|m:oMath)\b|<w:pStyle w:val="[^"]*(?:Code|Quote|Caption)/
+
+/** Of another Word file: its text with what is bold there, and with the number that Word puts before it. */
+function withLooks(line: NewLine): NewLine | undefined {
+  if (HOLDS_MORE.test(line.source!)) return undefined
+  const words = (line.source!.match(/<w:r\b.*?<\/w:r>/gs) ?? []).map(run => ({
+    text: segmentsOf(run)
+      .map(({ text }) => text)
+      .join(''),
+    isBold: /<w:b(?:\/|\s(?![^<>]*(?:"0"|"false")))/.test(childIn(run, 'w:rPr')),
+  }))
+  const isMixed = words.some(({ isBold }) => isBold) && !words.every(({ isBold, text }) => isBold || !text.trim())
+  const text = isMixed
+    ? words.map(({ text, isBold }) => (isBold && text.trim() ? `**${text}**` : text)).join('')
+    : line.text
+  const isCounted = /[\d一二三四五六七八九十]/.test(line.number ?? '')
+  return {
+    level: line.level,
+    text: isCounted ? `${line.number!.trim()} ${text}` : text,
+    ...(!isCounted && line.number && { number: line.number }),
+  }
+}
+
+const plainParagraph = ({ text, level }: Line): string =>
+  paragraph(emphasisRuns(text), level > 0 ? { style: `Heading${level}` } : {})
 
 function rowLike({ source, lines: [line] }: Piece, cells: readonly string[]): string {
   // Backtracks, but each row has its end.
@@ -58,7 +86,9 @@ function rowLike({ source, lines: [line] }: Piece, cells: readonly string[]): st
   return opening + filled.join('') + end
 }
 
-function paragraphLike(line: NewLine, near: readonly Piece[]): string {
+/** Nothing where there is none of its kind. */
+function paragraphLike(line: NewLine | undefined, near: readonly Piece[]): string | undefined {
+  if (!line) return undefined
   const { label } = numberAt(line.text)
   const kind = kindOf(line)
   const isLike = ({ lines: [other], source }: Piece) =>
@@ -71,7 +101,7 @@ function paragraphLike(line: NewLine, near: readonly Piece[]): string {
   // Whoever writes without marks still numbers a chapter like the others.
   const sameCount = /^第|\./.test(kind) ? likes.filter(isSameKind) : []
   const like = sameLevel.find(isSameKind) ?? sameCount[0] ?? sameLevel.find(isPlain) ?? sameLevel[0] ?? headings[0]
-  if (!like) return paragraph(emphasisRuns(line.text), line.level > 0 ? { style: `Heading${line.level}` } : {})
+  if (!like) return undefined
   const { text: likeText, number } = like.lines[0]!
   const text = line.text.slice(label.length)
   return paragraphFrom(like.source, number ? text : countedLike(label, numberAt(likeText).label) + text)

@@ -122,8 +122,22 @@ export function withWords(source: string, read: string, now: string): string | u
   for (const [index, { text, start, end }] of [...segments.entries()].reverse()) {
     if (texts[index] !== text) changed = changed.slice(0, start) + textXml(texts[index]!) + changed.slice(end)
   }
-  return changed
+  return changed === source ? source : withBoxesAsShown(changed)
 }
+
+/** A box that Word lets people tick knows by itself whether it is, and with which sign. */
+const withBoxesAsShown = (source: string): string =>
+  source.replace(/<w:sdt>(?:(?!<\/?w:sdt>).)*?<\/w:sdt>/gs, box => {
+    const [, shown = ''] = /<w:sdtContent>.*?>([☐☑☒])</s.exec(box) ?? []
+    if (!shown || !/<w14:checkbox\b/.test(box)) return box
+    const state = shown === '☐' ? 'unchecked' : 'checked'
+    const [, code = ''] = new RegExp(`<w14:${state}State\\b[^<>]*\\bw14:val="([0-9A-Fa-f]{4})"`).exec(box) ?? []
+    return box
+      .replace(/(<w14:checked\b[^<>]*\bw14:val=")[^"]*/, `$1${shown === '☐' ? 0 : 1}`)
+      .replace(/(<w:sdtContent>.*?>)[☐☑☒](?=<)/s, (all, before: string) =>
+        code ? before + String.fromCodePoint(Number.parseInt(code, 16)) : all,
+      )
+  })
 
 /** What the segments say once all of them together say something else. */
 function textsWith(segments: readonly Segment[], now: string): string[] | undefined {

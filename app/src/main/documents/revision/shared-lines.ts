@@ -44,20 +44,35 @@ export function isLineOf(text: string, line: string): boolean {
 /** What a careful hand changes in a line that it only corrects. */
 const CORRECTED = 0.85
 
-/** Whether a text has every line of others, almost word by word and with all figures, one text after the other. */
+/**
+ * Whether a text has every line of others, almost word by word and with all figures, one text after the other. A line
+ * stands for one of them only, unless they are equal word for word.
+ */
 export function holdsAllOf(texts: readonly string[], whole: string): boolean {
-  const lines = whole.split('\n').map(text => spokenOf({ text, level: 0 }))
-  const all = spokenLines(whole).join('')
-  const isHere = (line: Spoken) =>
-    all.includes(spokenLines(line.exact).join('')) ||
-    lines.some(
-      other =>
-        likeness(line, other) >= CORRECTED &&
-        (line.words.match(/\d{2,}/g) ?? []).every(figure => other.words.includes(figure)),
-    )
+  const spokenIn = (text: string) => text.split('\n').map(line => spokenOf({ text: line, level: 0 }))
+  const lettersOf = (line: Spoken) => spokenLines(line.exact).join('')
+  const lines = spokenIn(whole)
+  const letters = lines.map(lettersOf)
+  const all = letters.join('')
+  const taken = new Set<number>()
+  const wanted = texts.flatMap(spokenIn).filter(line => {
+    const said = lettersOf(line)
+    for (const [at, other] of letters.entries()) if (said && other.includes(said)) taken.add(at)
+    return !all.includes(said)
+  })
+  const isCorrected = (line: Spoken) => {
+    const figures = line.words.match(/\d{2,}/g) ?? []
+    const [likest] = lines
+      .flatMap((other, at) => {
+        const common = taken.has(at) ? 0 : likeness(line, other)
+        return common >= CORRECTED && figures.every(figure => other.words.includes(figure)) ? { at, common } : []
+      })
+      .sort((one, other) => other.common - one.common)
+    if (likest) taken.add(likest.at)
+    return likest !== undefined
+  }
   const places = texts.map(text => all.indexOf(spokenLines(text)[0] ?? ''))
   return (
-    texts.every(text => text.split('\n').every(line => isHere(spokenOf({ text: line, level: 0 })))) &&
-    places.every((place, index) => index === 0 || place < 0 || place >= places[index - 1]!)
+    wanted.every(isCorrected) && places.every((place, index) => index === 0 || place < 0 || place >= places[index - 1]!)
   )
 }

@@ -6,7 +6,9 @@ import { type Line, numberAt } from './lines'
 import { differencesIn } from './wording'
 
 /** Of a heading, a quotation or an item, with the blanks around them. */
-export const MARKS = /^\s*(?:(#{1,6})\s+|(?:>\s*)+|([-*+•])\s+(?:\[[ xX]\]\s+)?)?/
+export const MARKS = /^\s*(?:(#{1,6})\s+|(?:>\s*)+|([-*+•])\s+)?/
+/** Of an item that may be ticked. */
+const BOX = /^\[[ xX]\]\s+/
 
 export function textBody(text: string): Body {
   // Blank lines go with the one before them.
@@ -68,7 +70,9 @@ function reworded(source: string, now: NewLine): string {
   const isRow = now.cells && source.trimStart().startsWith('|') && !now.written?.trimStart().startsWith('|')
   const wanted = isRow ? `| ${now.cells!.join(' | ')} |` : withoutMarks(now)
   const other = numberAt(wanted)
-  const text = number && number === other.number ? label + wanted.slice(other.label.length) : wanted
+  const said = number && number === other.number ? label + wanted.slice(other.label.length) : wanted
+  // Whoever gives back an item without its box hasn't ticked it.
+  const text = BOX.test(said) ? said : (BOX.exec(own)?.[0] ?? '') + said
   let changed = own
   for (const difference of differencesIn(own.trimEnd(), text.trimEnd()).reverse()) {
     changed = changed.slice(0, difference.start) + difference.text + changed.slice(difference.end)
