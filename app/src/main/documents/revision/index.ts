@@ -64,7 +64,7 @@ function lastAttempt(version: readonly NewLine[], old: readonly Line[]): readonl
   const first = said.find(words => known.includes(words)) ?? ''
   const again = said.lastIndexOf(first)
   const isRepeated =
-    first.length > 1 && again > said.indexOf(first) && known.indexOf(first) === known.lastIndexOf(first)
+    first.length > 1 && again > 0 && said[0] === first && known.indexOf(first) === known.lastIndexOf(first)
   return isRepeated && 2 * again <= said.length + 1 ? version.slice(again) : version
 }
 

@@ -18,6 +18,10 @@ export interface Line {
   typed?: string
 }
 
+/** Of a table, with more than one cell filled: a row with one may be written as a paragraph. */
+export const isRow = ({ cells, text }: Line): boolean =>
+  (cells ?? text.split('\t')).filter(cell => cell.trim()).length > 1
+
 /** One that is ready for comparisons. */
 export interface Spoken {
   /** The words of the other form that models write. */

@@ -1,0 +1,145 @@
+/**
+ * How somebody shows changes: as pairs of a passage as it stands and as it shall read. Whoever has no tools is asked for
+ * one form of them, and models use others too: labels of their own, a table, a diff, records.
+ */
+import { cellsOf, isTableRule } from '../markdown-table'
+import { isClosing } from '../remarks'
+
+export interface Passage {
+  old: string
+  now: string
+}
+
+const OLD = '【原文】'
+const NOW = '【改为】'
+const END = '【完】'
+/** In the place of a new passage: the old one is to go. In doubt it is the new text itself. */
+const GONE = /^[（(]?(?:删除|删去|空|无|deleted?|removed?|empty|nothing)[）)]?[。.]?$/i
+
+/** For the model. */
+export const PASSAGES_ASKED =
+  `每处改动写成一对，依次写在回答里：${OLD}照抄文档里要改的整段或整句${NOW}改后的样子。` +
+  `新增内容时，${OLD}写它前面的那一段，${NOW}写那一段加上新增的内容；删除时${NOW}后面写（删除）。` +
+  `全部写完后另起一行写${END}。没有改动的内容不要写，软件会把这些改动写进原文档，其余原样保留。`
+
+const OLD_WORDS = '原文|原句|原条款|原内容|修改前|改动前|改前|original(?: text)?|before'
+const NOW_WORDS = '改为|修改为|现改为|修改后|改动后|改后|revised(?: text)?|modified|changed to|after'
+/** Asked or not, some show what stood there and what stands there now. */
+const labelled = (words: string): string =>
+  `(?:^|[ \\t]/[ \\t])[ \\t*#>-]*(?:\\d{1,2}[.、][ \\t]*)?(?:\\[(?:${words})\\][：:]?|(?:${words})[^\\n：:。，]{0,8}[：:])[\\s*]*`
+const OLD_LABEL = new RegExp(`${OLD}|${labelled(OLD_WORDS)}`, 'im')
+const NOW_LABEL = new RegExp(`${NOW}|${labelled(NOW_WORDS)}`, 'im')
+
+/** Whoever writes them as asked has been asked for a change. */
+export const hasAskedPassages = (answer: string): boolean => answer.includes(OLD) && answer.includes(NOW)
+
+/** What stands before the first one. */
+export const beforePassages = (answer: string): string => answer.split(OLD_LABEL)[0]!
+
+export function passagesIn(answer: string): Passage[] {
+  const found = [labelledPassages, passagesInRecords, passagesInTable, passagesInDiff]
+  for (const read of found) {
+    const passages = read(answer)
+    if (passages.length > 0) return passages
+  }
+  return []
+}
+
+function labelledPassages(answer: string): Passage[] {
+  const [said = ''] = answer.split(END)
+  const passages = said
+    .split(OLD_LABEL)
+    .slice(1)
+    .flatMap(pair => {
+      const [old = '', now] = pair.split(NOW_LABEL).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
+      return now === undefined ? [] : passageOf(old, now)
+    })
+  const last = passages.at(-1)
+  if (last) last.now = withoutTalk(last.now)
+  return passages
+}
+
+const passageOf = (old: string, now: string): Passage[] =>
+  old ? [{ old, now: GONE.test(now) ? '' : withoutAccount(now, old) }] : []
+
+/** "（由1%提高到3%）" tells of a change and is no part of it. */
+const ACCOUNT =
+  /[（(](?:(?:由|从|原为)[^（）()]{1,40}(?:为|到|至|成)[^（）()]{1,40}|changed from [^()]{1,80})[）)](?=[。.]?$)/gim
+const withoutAccount = (now: string, old: string): string =>
+  now.replace(ACCOUNT, account => (old.includes(account) ? account : ''))
+
+/** Behind the last pair, where nobody has closed it. */
+const DONE =
+  /^(?:以上|上述).{0,20}(?:修改|改动|调整|更新)|^(?:the |all )?(?:above )?changes? (?:above )?(?:has|have) been/i
+function withoutTalk(now: string): string {
+  const lines = now.split('\n')
+  while (
+    lines.length > 1 &&
+    (!lines.at(-1)!.trim() || DONE.test(lines.at(-1)!.trim()) || isClosing(lines.at(-1)!.trim()))
+  )
+    lines.pop()
+  return lines.join('\n')
+}
+
+const isNamed = (words: string, alone: string) => (name: string) =>
+  new RegExp(`^(?:(?:${words})|(?:${alone})$)`, 'i').test(name.trim())
+const isOld = isNamed(OLD_WORDS, '原|old')
+const isNow = isNamed(NOW_WORDS, '现|new')
+
+function passagesInRecords(answer: string): Passage[] {
+  const [json] = /[[{].*[\]}]/s.exec(answer) ?? []
+  if (!json) return []
+  try {
+    return recordsIn(JSON.parse(json))
+  } catch {
+    return []
+  }
+}
+
+function recordsIn(value: unknown): Passage[] {
+  if (typeof value !== 'object' || value === null) return []
+  const fields = Object.entries(value)
+  const textOf = (isMeant: (name: string) => boolean) => fields.find(([name]) => isMeant(name))?.[1]
+  const [old, now] = [textOf(isOld), textOf(isNow)]
+  return typeof old === 'string' && typeof now === 'string'
+    ? passageOf(old, now)
+    : fields.flatMap(([, inner]) => recordsIn(inner))
+}
+
+function passagesInTable(answer: string): Passage[] {
+  const rows = answer.split('\n').flatMap(line => {
+    const row = line.trim()
+    if (isTableRule(row)) return []
+    return row.startsWith('|') ? [cellsOf(row)] : row.includes('\t') ? [row.split('\t')] : []
+  })
+  const [head = [], ...others] = rows
+  const [old, now] = [head.findIndex(isOld), head.findIndex(isNow)]
+  return old < 0 || now < 0 ? [] : others.flatMap(cells => passageOf(cells[old] ?? '', cells[now] ?? ''))
+}
+
+/** Each change with the line before it, if nothing is gone there. */
+function passagesInDiff(answer: string): Passage[] {
+  const [, fenced] = /^```diff\s*\n(.*?)^```/ms.exec(answer) ?? []
+  const lines = (fenced ?? answer)
+    .split('\n')
+    .filter(line => line.trim() && !/^(?:---|\+\+\+|@@|diff |index )/.test(line))
+  const isDiff =
+    lines.some(line => line.startsWith('+')) && (fenced !== undefined || lines.every(line => /^[-+ ]/.test(line)))
+  if (!isDiff) return []
+  const isApart = lines.every(line => !/^[-+]\S/.test(line))
+  const textOf = (line: string) => line.slice(/^[-+]/.test(line) && isApart ? 2 : /^[-+ ]/.test(line) ? 1 : 0)
+  const passages: Passage[] = []
+  let before: string | undefined
+  for (let at = 0; at < lines.length; ) {
+    const [gone, come]: [string[], string[]] = [[], []]
+    while (lines[at]?.startsWith('-')) gone.push(textOf(lines[at++]!))
+    while (lines[at]?.startsWith('+')) come.push(textOf(lines[at++]!))
+    if (gone.length > 0) passages.push({ old: gone.join('\n'), now: come.join('\n') })
+    else if (come.length > 0) {
+      const beside = before ?? (lines[at] && textOf(lines[at]!))
+      if (beside === undefined) return []
+      passages.push({ old: beside, now: (before === undefined ? [...come, beside] : [beside, ...come]).join('\n') })
+    } else before = textOf(lines[at++]!)
+  }
+  return passages
+}
