@@ -73,6 +73,9 @@ function placeFor(both: Compared, first: number, last: number): number {
   return hasOthers ? section.end - 1 : before
 }
 
+/** So short a text may be another one as a whole, though nobody has said so. */
+const FEW = 2
+
 /** The same where nothing of the text is in the version. */
 export function placeAlone(both: Compared, wish: Wish, plan: Plan): void {
   const lines = [...both.version.keys()].filter(at => both.says(at))
@@ -109,7 +112,11 @@ export function placeAlone(both: Compared, wish: Wish, plan: Plan): void {
   if (before >= 0 && number) plan.known = 1
   if (before >= 0) add(plan.added, (both.sections.find(({ head }) => head === before)?.end ?? before + 1) - 1, lines)
   else if (wish.isMore) add(plan.added, placeNamed(both, wish), lines)
-  else if (wish.isAnew && sizeOf(lines.map(at => both.new[at]!)) >= sizeOf(both.old)) replaceAll(both, plan, lines)
+  else if (
+    (wish.isAnew || [...both.lines.keys()].filter(own => both.counts(own)).length <= FEW) &&
+    sizeOf(lines.map(at => both.new[at]!)) >= sizeOf(both.old)
+  )
+    replaceAll(both, plan, lines)
   else plan.unplaced.push(...lines)
 }
 
