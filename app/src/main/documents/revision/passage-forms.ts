@@ -16,11 +16,11 @@ const END = '【完】'
 /** In the place of a new passage: the old one is to go. In doubt it is the new text itself. */
 const GONE = /^[（(]?(?:删除|删去|空|无|deleted?|removed?|empty|nothing)[）)]?[。.]?$/i
 
-/** For the model. */
-export const PASSAGES_ASKED =
-  `每处改动写成一对，依次写在回答里：${OLD}照抄文档里要改的整段或整句${NOW}改后的样子。` +
+/** For the model. Whoever has it set marks around all of them names the last one. */
+export const passagesAsked = (end = END): string =>
+  `每处改动写成一对，依次写出：${OLD}照抄文档里要改的整段或整句${NOW}改后的样子。` +
   `新增内容时，${OLD}写它前面的那一段，${NOW}写那一段加上新增的内容；删除时${NOW}后面写（删除）。` +
-  `全部写完后另起一行写${END}。没有改动的内容不要写，软件会把这些改动写进原文档，其余原样保留。`
+  `全部写完后另起一行写${end}。没有改动的内容不要写，软件会把这些改动写进原文档，其余原样保留。`
 
 const OLD_WORDS = '原文|原句|原条款|原内容|修改前|改动前|改前|original(?: text)?|before'
 const NOW_WORDS = '改为|修改为|现改为|修改后|改动后|改后|revised(?: text)?|modified|changed to|after'
