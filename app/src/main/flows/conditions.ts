@@ -49,6 +49,10 @@ function contains(whole: unknown, part: unknown): boolean {
   return isRecord(whole) ? Object.hasOwn(whole, wanted) : plainText(whole).trim().includes(wanted.trim())
 }
 
+/** Tools say true where people write "是". */
+const verdictOf = (value: unknown): unknown =>
+  ({ 1: true, 0: false })[plainText(value)] ?? wordVerdict(plainText(value)) ?? plainText(value)
+
 export const isNumber = (value: unknown): boolean => isFigure(withoutMarks(value))
 
 const shown = (value: unknown): string => `「${truncate(plainText(value), 60)}」`
@@ -62,6 +66,8 @@ export function evalCond(condition: unknown, context: TemplateContext): boolean 
   if (op === 'notEmpty' || op === 'isEmpty') return hasValue(left) === (op === 'notEmpty')
   const right = fillTpl(given.right, context)
   if (op === 'contains' || op === 'notContains') return contains(left, right) === (op === 'contains')
+  const verdicts = [left, right].some(side => typeof side === 'boolean') ? [left, right].map(verdictOf) : []
+  if ((op === '==' || op === '!=') && verdicts.length > 0) return (verdicts[0] === verdicts[1]) === (op === '==')
   const { a, b } = compare(withoutMarks(left), withoutMarks(right))
   if (isBySize(op) && typeof a === 'string' && [left, right].some(isNumber)) {
     const [text, number] = isNumber(left) ? [right, left] : [left, right]

@@ -43,7 +43,7 @@ export async function holds(run: RunState, decider: Decider, isFirstLook = false
   }
   const figure = answer && wantsFigure(run, decider, value) ? await figureIn(run, decider, answer) : undefined
   if (figure) return evalCond({ ...cond, left: figure }, run.data)
-  if (!isFirstLook) refuseMissing(run, cond)
+  if (!isFirstLook) refuseMissing(run, decider)
   return evalCond(cond, run.data)
 }
 

@@ -1,5 +1,7 @@
 /** A branch that goes by something which nobody has said would take a way that nobody meant. */
-import { type FlowCondition, needsRight, operatorOf } from '../../../shared/flows'
+import { type BranchNode, type FlowNode, isBySize, type LoopNode, needsRight, operatorOf } from '../../../shared/flows'
+import { reachedFrom } from '../../../shared/flows/links'
+import { namesMadeBy } from '../inputs'
 import { fillTpl, headOf, lookupPath, namesIn, pickPath, type TemplateContext, wholeVar } from '../templates'
 import type { RunState } from './state'
 
@@ -17,13 +19,14 @@ export function copyOf(template: string | undefined, data: TemplateContext): unk
 }
 
 /** Asking whether there is anything is allowed, and a field that a step's answer lacks is no. */
-export function refuseMissing(run: RunState, cond: Partial<FlowCondition> = {}): void {
-  const op = operatorOf(cond.op)
+export function refuseMissing(run: RunState, decider: BranchNode | LoopNode): void {
+  const { cond } = decider
+  const op = operatorOf(cond?.op)
   if (op === 'isEmpty' || op === 'notEmpty') return
-  const names = namesIn(needsRight(op) ? `${cond.left}${cond.right}` : cond.left)
+  const names = namesIn(needsRight(op) ? `${cond?.left}${cond?.right}` : cond?.left)
   const missing = names.find(name => {
-    if (lookupPath(name, run.data) !== undefined) return false
     const head = headOf(name)
+    if (lookupPath(name, run.data) !== undefined || (!isBySize(op) && isNotSet(run, head, decider))) return false
     if (!needsRight(op)) return lookupPath(head, run.data) === undefined
     return head !== run.loop?.itemVar || !isLeftBlank(run, name.slice(head.length))
   })
@@ -32,6 +35,12 @@ export function refuseMissing(run: RunState, cond: Partial<FlowCondition> = {}):
     `「${missing}」没有值${whyMissing(run, missing)}，所以两边都没有走。如果没有值也是正常的，请改用「为空」或「不为空」来判断`,
   )
 }
+
+/** A step that sets it lies on a way that the run hasn't taken: so people note what they look at later. */
+const isNotSet = ({ flow, results, loop }: RunState, name: string, { id }: FlowNode): boolean =>
+  flow.nodes.some(
+    node => namesMadeBy(node).includes(name) && !results.has(node.id) && reachedFrom(flow, node.id, loop?.id).has(id),
+  )
 
 /** Tables leave out the cells that nothing stands in. What no row has is no column of theirs. */
 const isLeftBlank = ({ items = [] }: RunState, path: string): boolean =>

@@ -223,6 +223,24 @@ test.each<[left: string, op: string, right: string, end: string]>([
   expect(trace!.at(-1)!.picked ?? error).toContain(end)
 })
 
+test('what a step on another way would have set isn’t set, and what a later one sets is missing', async () => {
+  const services = flowServices()
+  const nodes = [
+    branchOn('big', '{{sum}}', '>', '2000'),
+    setting('mark', 'needsBoss', '是'),
+    branchOn('b', '{{needsBoss}}', '==', '是'),
+    setting('boss', 'went', '主管'),
+    setting('clerk', 'went', '经办'),
+  ]
+  const ways = links('big.yes>mark', 'big.no>b', 'mark>b', 'b.yes>boss', 'b.no>clerk')
+  const went = async (edges: object[], sum: string) => {
+    const { vars, error } = await services.runOnce(nodes, edges, { sum })
+    return error || vars!.went
+  }
+  expect([await went(ways, '2,279'), await went(ways, '300')]).toEqual(['主管', '经办'])
+  expect(await went(links('big.no>b', 'b.no>mark'), '300')).toContain('「needsBoss」没有值')
+})
+
 test('a cell that a table leaves out is blank, and a column that no row has is missing', async () => {
   const services = flowServices()
   const rows = [{ name: '甲', paid: 50 }, { name: '乙' }]
