@@ -120,7 +120,7 @@ test('a step that a model has left unclear says so, and stops the run until it i
   await page.selectOption('[name="cond.op"]', '>')
   await page.fill('[name="cond.right"]', '7')
   await press('settled')
-  expect(await page.locator('.flow-card .warn, .flow-side .notice').count()).toBe(0)
+  await expect.poll(() => page.locator('.flow-card .warn, .flow-side .notice').count()).toBe(0)
   await press('go')
   await press('run')
   await page.locator('.flow-summary.good').waitFor()

@@ -19,7 +19,7 @@ import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn
 import { namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
-import { inOwnKeys } from './own-keys'
+import { graphIn } from './own-keys'
 import { labelIn, namesGiven, nodesIn } from './reply-fields'
 import { convertNode, type Reading } from './reply-nodes'
 
@@ -40,7 +40,7 @@ export const NO_STEPS = '模型没有给出任何步骤：请把流程写得更�
 /** Some models leave out the object around the nodes. */
 export function readGraph(reply: string): ObjectReply {
   const [piece] = readPieces(reply)
-  if (!Array.isArray(piece?.value)) return readObject(reply, object => nodesIn(inOwnKeys(object)).length > 0)
+  if (!Array.isArray(piece?.value)) return readObject(reply, object => nodesIn(graphIn(object)).length > 0)
   const graph = { nodes: piece.value }
   return piece.isCut ? { object: null, cut: graph } : { object: graph, cut: null }
 }

@@ -1,8 +1,8 @@
-/** The names of a reply's fields, which some models translate along with their values. */
-import { fieldsOf, isRecord } from '../../../shared/json'
+/** How a model that translates the names of fields calls those of a drawing. */
+import { inOwnKeys, type Translations } from '../../../system/own-keys'
 import type { Fields } from '../text'
 
-const TRANSLATED: Record<string, string> = {
+const TRANSLATED: Translations = {
   name: '名称 名字 编排名称 变量名',
   desc: '说明 描述',
   nodes: '节点 步骤 节点列表',
@@ -35,19 +35,5 @@ const TRANSLATED: Record<string, string> = {
   fromPort: '出口',
 }
 
-const KEYS = new Map(Object.entries(TRANSLATED).flatMap(([key, words]) => words.split(' ').map(word => [word, key])))
-
-/** What stands under these is called by its own names: parameters and variables. */
-const OWN = ['args', 'params', 'store', 'vars']
-
-function withOwnKeys(given: unknown, isNamedByUser = false): unknown {
-  if (Array.isArray(given)) return given.map(each => withOwnKeys(each))
-  if (!isRecord(given)) return given
-  const members = Object.entries(given).map(([name, value]) => {
-    const key = isNamedByUser ? name : (KEYS.get(name.trim()) ?? name)
-    return [key in given ? name : key, withOwnKeys(value, OWN.includes(key))]
-  })
-  return Object.fromEntries(members)
-}
-
-export const inOwnKeys = (reply: Fields): Fields => fieldsOf(withOwnKeys(reply))
+/** Parameters and variables are called by their own names. */
+export const graphIn = (reply: Fields): Fields => inOwnKeys(reply, TRANSLATED, ['args', 'params', 'store', 'vars'])

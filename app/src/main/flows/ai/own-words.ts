@@ -8,7 +8,7 @@ import { fieldsOf, isRecord } from '../../../shared/json'
 import { inWords, itemAtPlace, textsIn } from '../../../system/model-replies'
 import { headOf, withNames } from '../templates'
 import { entriesOf, type Fields } from '../text'
-import { inOwnKeys } from './own-keys'
+import { graphIn } from './own-keys'
 import { keyIn, kindMeant, labelIn, modeMeant, namesGiven, writtenSteps } from './reply-fields'
 import { withCondition } from './written-conditions'
 import { askedWays, withExits } from './written-exits'
@@ -36,7 +36,7 @@ function withOwnNames(value: unknown, ownName: (name: string) => string): unknow
 }
 
 export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promise<Fields> {
-  const reply = inOwnKeys(drawn)
+  const reply = graphIn(drawn)
   const given = writtenSteps(reply, shown)
   if (given.length === 0) return reply
   const { nameOf, known } = namesGiven(given, shown)

@@ -6,7 +6,7 @@ import { inWords, readObject } from '../../../system/model-replies'
 import { asDates, isFigure } from '../figures'
 import { headOf, namesIn } from '../templates'
 import type { Fields } from '../text'
-import { inOwnKeys } from './own-keys'
+import { graphIn } from './own-keys'
 import { firstSaid, isSaid } from './reply-fields'
 
 type Operator = FlowCondition['op']
@@ -125,7 +125,7 @@ export async function withCondition(
   if (!doubt) return { ...step, cond: first }
   if (isUnclear) return unclearly(doubt)
   const answer = readObject(await ask(questionFor(doubt, names)).catch(() => ''), 'last').object
-  const second = answer && conditionIn({ cond: inOwnKeys(answer) })
+  const second = answer && conditionIn({ cond: graphIn(answer) })
   const clear = second && !isJoined(second) ? readCondition(second, names) : first
   const cond = typeof clear === 'string' ? first : clear
   return typeof cond === 'string' ? unclearly(cond) : { ...step, cond }

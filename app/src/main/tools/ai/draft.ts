@@ -1,17 +1,17 @@
 /** A model's answer as a draft for the form, with all that can be found wrong in it without running it. */
 import { DESC_MAX, exportsRun, TOOL_NAME_MAX, type ToolDraft, type ToolParam } from '../../../shared/tools'
-import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { inWords, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, trimmed } from '../../../system/util'
 import { validate } from '../validation'
 import { WORD_TEXT_PATTERN } from './prompts'
-import { codeIn, collectParamRefs, paramKey, readParams, syntaxErrorIn } from './replies'
+import { codeIn, collectParamRefs, paramKey, readParams, syntaxErrorIn, toolIn } from './replies'
 
 interface Asked extends Pick<ToolDraft, 'name' | 'desc' | 'runtime'> {
   hint: string
 }
 
 export function readDraft(answer: string, asked: Asked): ToolDraft {
-  const { object: reply, cut } = readObject(answer, ({ code, params }) => Boolean(code ?? params))
+  const { object: reply, cut } = toolIn(answer, ({ code, params }) => Boolean(code ?? params))
   if (cut) throw new Error(UNFINISHED_REPLY)
   if (!reply) throw new Error('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
   const draft: ToolDraft = {

@@ -1,10 +1,10 @@
 /** A model's answer as the repair of a tool. Code that couldn't run is refused. */
 import { isDeepStrictEqual as isEqual } from 'node:util'
 import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/tools'
-import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { inWords, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
 import { wholeCode } from '../../documents/left-out'
-import { codeIn, collectParamRefs, readParams, syntaxErrorIn } from './replies'
+import { codeIn, collectParamRefs, readParams, syntaxErrorIn, toolIn } from './replies'
 
 const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
 
@@ -16,7 +16,7 @@ export class ShortenedCode extends Error {
 }
 
 export function readRepair(answer: string, old: { code: string; params: ToolParam[] }): Omit<ToolRepair, 'model'> {
-  const { object, cut } = readObject(answer, ({ code }) => codeIn(code) !== '')
+  const { object, cut } = toolIn(answer, ({ code }) => codeIn(code) !== '')
   const fenced = /```(?:js|javascript|node)?[ \t]*\r?\n(.*?)```/s.exec(answer)?.[1]
   const reply: Record<string, unknown> =
     object && codeIn(object.code) ? object : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }

@@ -2,8 +2,29 @@
 import { compileFunction } from 'node:vm'
 import { fieldsOf, isRecord, listIn } from '../../../shared/json'
 import type { ParamType, ToolParam } from '../../../shared/tools'
-import { inWords } from '../../../system/model-replies'
+import { inWords, type JsonObject, type ObjectReply, readObject } from '../../../system/model-replies'
+import { inOwnKeys, type Translations } from '../../../system/own-keys'
 import { asText, errorText, trimmed } from '../../../system/util'
+
+const TRANSLATED: Translations = {
+  name: '名称 名字 工具名 工具名称 参数名',
+  desc: '说明 描述 工具说明 参数说明',
+  params: '参数 参数表 参数列表',
+  type: '类型 参数类型',
+  required: '必填 是否必填',
+  default: '默认 默认值',
+  code: '代码 源码 完整源码',
+  note: '备注 提示',
+  why: '修改说明 修改原因',
+  rootCause: '根本原因 出错原因',
+}
+
+/** What a model has answered for a tool: the last of several versions. */
+export function toolIn(answer: string, isMeant: (tool: JsonObject) => boolean): ObjectReply {
+  const own = (tool: JsonObject | null) => tool && inOwnKeys(tool, TRANSLATED, ['default'])
+  const { object, cut } = readObject(answer, tool => isMeant(inOwnKeys(tool, TRANSLATED)))
+  return { object: own(object), cut: own(cut) }
+}
 
 /** How models call the types. In doubt it is a text, which takes everything. */
 const TYPE_WORDS: [ParamType, string[]][] = [

@@ -160,7 +160,10 @@ test.each([
     asked.push(Object.fromEntries(new URL(url!, 'http://localhost').searchParams))
     response.end('70')
   })
-  await using model = await withModel([[JSON.stringify({ desc: '查客户', params: names.map(name => ({ name })) })]])
+  const drafts = [names.slice(1), names].map(all =>
+    JSON.stringify({ 说明: '查客户', 参数: all.map(参数名 => ({ 参数名 })) }),
+  )
+  await using model = await withModel([[`先写 ${drafts[0]}，少了一个。最终：${drafts[1]}`]])
   const draft = await model.ai.draft({ modelId: 'm', name: '查客户', hint, runtime: 'http' })
   expect(draft.problems).toEqual([])
   const { id, params } = model.tools.install({ ...draft, http: { baseUrl, path: '/customers', method: 'GET' } })
