@@ -210,7 +210,11 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     route: (target, text, sender) => takeFromPhone(teams.context, target, text, sender),
     log: tagged('[bridge]'),
   })
-  const exportService = new ExportService({ runService: run, projects })
+  const exportService = new ExportService({
+    runService: run,
+    projects,
+    deliveredFile: ({ teamId = '', teamRoundId = '' }) => teams.deliveredFile(teamId, teamRoundId),
+  })
 
   // Models that make skills, tools and flows; and packages for other machines.
   const skillDev = new SkillDevService({ models, skills, dsh, backendManager: backend, getUserDataDir, emit })

@@ -208,18 +208,24 @@ async function measureLetters(folder: string): Promise<Figure[]> {
     const found = {
       letter: Number.POSITIVE_INFINITY,
       question: Number.POSITIVE_INFINITY,
+      message: Number.POSITIVE_INFINITY,
+      first: Number.POSITIVE_INFINITY,
       followUp: Number.POSITIVE_INFINITY,
     }
     for (const layout of ['titles', 'texts'] as const) {
       const root = join(folder, `${set}-${layout}`)
       const inquiries = writeManuals(root, correspondence, layout)
       const { id } = (await kb.create({ name: root, root })).kbs.at(-1)!
-      for (const kind of ['letter', 'question'] as const) {
+      for (const kind of ['letter', 'question', 'message'] as const) {
         let count = 0
+        let first = 0
         for (const { [kind]: text, answer } of inquiries) {
-          if ((await kb.searchMany(text, [id], 5)).some(hit => hit.text.includes(answer))) count++
+          const place = (await kb.searchMany(text, [id], 5)).findIndex(hit => hit.text.includes(answer))
+          if (place >= 0) count++
+          if (place === 0) first++
         }
         found[kind] = Math.min(found[kind], count)
+        if (kind === 'message') found.first = Math.min(found.first, first)
       }
       let count = 0
       for (const { followUp, before, answer } of inquiries) {
@@ -231,6 +237,9 @@ async function measureLetters(folder: string): Promise<Figure[]> {
     const aim = set === 'named' ? {} : { atLeast: 81 }
     figures.push({ what: `right passage among five: letters, ${set}`, value: found.letter, unit: 'of 84', ...aim })
     figures.push({ what: `right passage among five: questions, ${set}`, value: found.question, unit: 'of 84', ...aim })
+    const messages = { what: `right passage among five: short messages, ${set}`, value: found.message }
+    figures.push({ ...messages, unit: 'of 84', atLeast: 81 })
+    figures.push({ what: `right passage first: short messages, ${set}`, value: found.first, unit: 'of 84' })
     const followUps = { what: `right passage among five: follow-up questions, ${set}`, value: found.followUp }
     figures.push({ ...followUps, unit: 'of 84', atLeast: 76 })
   }

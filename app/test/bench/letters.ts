@@ -264,6 +264,16 @@ const OFFICE = [
   '审核：质量体系审核的老师下周来检查，各科室准备好记录和证明材料，新来的同事要熟悉作业指导书。',
 ]
 
+/** As people write in a chat. */
+const MESSAGES = [
+  '我们买了一台 NAME。ASK',
+  '您好！请问 NAME ASK谢谢。',
+  '你好，我们车间用的是 NAME。STORYASK',
+  '上次的发票已经收到，谢谢。我们厂里有一台 NAME。ASK',
+  'ASK我们的机器是 NAME。',
+  '您好！ASK型号是 NAME，去年买的。培训班什么时候报名？',
+]
+
 const wide = (name: string) => name.replace(/[!-~]/g, sign => String.fromCharCode(sign.charCodeAt(0) + 0xfee0))
 
 /** KM-310, KM310, km 310, ＫＭ－３１０ */
@@ -277,6 +287,8 @@ const SPELLINGS: ((name: string) => string)[] = [
 export interface Inquiry {
   letter: string
   question: string
+  /** The machine in one short sentence and the question in another, and sometimes a third one about something else. */
+  message: string
   /** The same without the machine's name, which stands in an earlier request on another subject. */
   followUp: string
   before: string
@@ -324,10 +336,11 @@ export function writeManuals(
       const place = (index * 5 + spelling * 3) % topics.length
       const { story, ask } = topics[place]!
       const name = spell(machine)
-      const letter = letters[(index + spelling) % letters.length]!
-      const fill = letter.replace('NAME', name).replace('STORY', story).replace('ASK', ask)
+      const fill = (text: string) => text.replace('NAME', name).replace('STORY', story).replace('ASK', ask)
+      const letter = fill(letters[(index + spelling) % letters.length]!)
+      const message = fill(MESSAGES[(index + spelling) % MESSAGES.length]!)
       const before = `${name} ${topics[(place + 1) % topics.length]!.ask}`
-      return { letter: fill, question: `${name} ${ask}`, followUp: ask, before, answer: passage(index, place).text }
+      return { letter, message, question: `${name} ${ask}`, followUp: ask, before, answer: passage(index, place).text }
     }),
   )
 }

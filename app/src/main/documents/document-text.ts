@@ -20,7 +20,7 @@ export const readWordHeadings = (path: string): Promise<string[]> => ask({ kind:
 export const readMarkedText = (path: string): Promise<MarkedText> => ask({ kind: 'docx-marks', path })
 
 /** Sheets come as lines of CSV: all of them, each below its name, or the first one alone. */
-type WholeTextKind = 'docx' | 'text' | 'sheets' | 'first-sheet' | 'slides'
+type WholeTextKind = 'docx' | 'docx-body' | 'text' | 'sheets' | 'first-sheet' | 'slides'
 
 /** For what is indexed or imported, where no end may be missing. Fails like `readDocumentText`. */
 export const readWholeText = (kind: WholeTextKind, path: string): Promise<string> => ask({ kind, path, isWhole: true })

@@ -67,6 +67,7 @@ import { showState } from './round-chat'
 import { createRoundState } from './round-state'
 import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
 import { confirmPlan } from './rounds/decisions'
+import { rowId } from './rounds/rows'
 import { abortMember, freezeRounds, leaveScope, stopMember, stopRound, stopRoundInternal } from './rounds/stopping'
 import { type Submission, submit } from './rounds/submit'
 import {
@@ -142,6 +143,12 @@ export class TeamsService {
     if (!stored) throw new Error('要编辑的群不存在（可能已被删除）')
     changeTeam(context, stored.id, { ...fields, description: trimmed(input.description ?? stored.description) })
     return this.get(stored.id)
+  }
+
+  /** Of a round that is over. */
+  deliveredFile(teamId: string, roundId: string): string | undefined {
+    const id = rowId({ id: roundId })
+    return findTeam(this.context, teamId)?.history.find(row => row.id === id)?.finalFile ?? undefined
   }
 
   getTeamPresets(): TeamPresetView[] {

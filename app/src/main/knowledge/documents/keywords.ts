@@ -8,12 +8,10 @@ const K1 = 1.5
 const B = 0.75
 /** Whoever names an article means it more than any other word. */
 const ARTICLE_WEIGHT = 5
-/** A longer text is a task, in which the question may be one sentence of many. */
-const LONGEST_QUESTION = 100
 const MOST_SENTENCES = 100
 const SENTENCES_ASKED = 3
 /**
- * Of a long text, what asks counts for more. Letters ask without the mark too, and Chinese has few words to do so. What
+ * Of several sentences, what asks counts for more. Letters ask without the mark too, and Chinese has few words to do so. What
  * isn't recognised counts like any sentence.
  */
 const QUESTION = /[？?吗怎哪谁]|什么|如何|是否|何时|多[少久长]|请[问教告说]|想[问知了]/
@@ -28,15 +26,20 @@ const ENTRIES_IN_A_TURN = 200_000
 interface KeywordScores {
   /** Of each base's chunks. */
   scores: Float64Array[]
-  /** What the text asks: its own words, or the sentences of a long one that the bases have most to say about. */
+  /** What the text asks: its own words, or those of its sentences that the bases have most to say about. */
   asked: string[]
   /** It asks for an article by its number, or is a letter about a KM-310: vectors know little of such names. */
   isByNumber: boolean
 }
 
+/**
+ * A text of several sentences is a letter or a task, in which the question may be any of them. So is a short message that
+ * names the machine in one and asks in another.
+ */
 export async function keywordScores(all: readonly Postings[], query: string): Promise<KeywordScores> {
   const scorer = new Scorer(all)
-  if (query.length <= LONGEST_QUESTION) {
+  const parts = sentencesOf(query)
+  if (parts.length === 1) {
     const isByNumber = articleWords(query).length > 0
     return { scores: (await scorer.score(query)).scores, asked: [query], isByNumber }
   }
@@ -44,7 +47,7 @@ export async function keywordScores(all: readonly Postings[], query: string): Pr
   const sentences: { sentence: string; score: number }[] = []
   // What a letter is about is named in one sentence and meant in all.
   const { scores: named } = await scorer.score(namesIn(query).join(' '))
-  for (const sentence of sentencesOf(query)) {
+  for (const sentence of parts) {
     const { scores, most } = await scorer.score(sentence)
     const weight = (QUESTION.test(sentence) ? QUESTION_WEIGHT : 1) / Math.sqrt(most)
     const highest = scores.map((own, base) => addSentence(sums[base]!, own, named[base]!, weight))

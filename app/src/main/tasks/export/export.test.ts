@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startModelServer } from '../../../../test/support/model-server'
+import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf } from '../../../../test/support/word'
@@ -47,6 +47,57 @@ test('the last result becomes a Word file in the task’s folder; what can’t b
   rmSync(task.projectDir, { recursive: true })
   writeFileSync(task.projectDir, '')
   await expect(exporter.exportTask(task.id)).rejects.toThrow('ENOTDIR')
+})
+
+const PLAN = ['第一章 课程安排', '每周二上课。', '第二章 考试', '期末考试占六成。']
+
+test.each<[string, (folder: string) => Reply[], string[]]>([
+  [
+    'a document that the step has saved',
+    () => [callTools(['save_file', { path: '计划.md', content: PLAN.join('\n') }]), '课程计划写好了。'],
+    PLAN,
+  ],
+  [
+    'a document of the user’s that its script has changed',
+    folder => [callTools(['run_script', { script: join(folder, 'edit.py') }]), '已把上课时间改为每周三。'],
+    PLAN.map(line => line.replace('周二', '周三')),
+  ],
+  [
+    'an answer that says more than the file beside it',
+    () => [callTools(['save_file', { path: '名单.txt', content: '张三' }]), PLAN.join('\n')],
+    PLAN,
+  ],
+])('what is exported is the result: %s', async (_what, replies, expected) => {
+  const folder = scratchDir()
+  const path = join(folder, '课程计划.txt')
+  writeFileSync(path, PLAN.join('\n'))
+  utimesSync(path, 1000, 1000)
+  writeFileSync(
+    join(folder, 'edit.py'),
+    `text = open(${JSON.stringify(path)}, encoding='utf8').read()
+open(${JSON.stringify(path)}, 'w', encoding='utf8').write(text.replace('周二', '周三'))`,
+  )
+  await using server = await startModelServer(replies(folder))
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  const task = await finish({ skillIds: ['写作'], attachments: [{ name: '课程计划.txt', path }] })
+  expect(paragraphsOf((await exporter.exportTask(task.id)).file)).toEqual(expected)
+})
+
+test('of a team manager’s calls the round’s delivery is exported, and never the form of their answers', async () => {
+  await using server = await startModelServer(() => '{"verdict":"delivered","summary":"已合并"}')
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const delivered = join(scratchDir(), '最终交付.md')
+  const exporterOf = (file?: string) =>
+    new ExportService({
+      runService: { lookAt: run.lookAt.bind(run), getTask: id => ({ ...run.getTask(id), teamRole: 'pm' }) },
+      projects: { current: () => null },
+      deliveredFile: () => file,
+    })
+  const { id } = await finish({})
+  await expect(exporterOf().exportTask(id)).rejects.toThrow('没有可导出的最终成果正文')
+  writeFileSync(delivered, PLAN.join('\n'))
+  expect(paragraphsOf((await exporterOf(delivered).exportTask(id)).file)).toEqual(PLAN)
 })
 
 test('courtesies go although a warning about a missing file follows them', async () => {

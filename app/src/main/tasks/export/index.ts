@@ -1,6 +1,8 @@
 /** A task's result as a Word file in its folder: the content alone, and a new file each time. */
 
 import { join } from 'node:path'
+import type { TaskDetail } from '../../../shared/tasks'
+import { readObject } from '../../../system/model-replies'
 import { requireAnswer } from '../../../system/silent-disks'
 import { bilingual } from '../../../system/user-language'
 import { cutWhole } from '../../../system/util'
@@ -9,9 +11,11 @@ import { askWorker } from '../../../system/workers'
 import type { RunService } from '..'
 import type { RunDependencies } from '../dependencies'
 import { taskWorkDir } from '../files/output-folders'
-import { answerOf, doubtsOf, noteText } from '../step-notes'
+import { resultTexts, textsOf } from './result-texts'
 
 interface ExportDependencies extends Pick<RunDependencies, 'projects'> {
+  /** What a team's round has delivered, for the calls of its manager: these are answered in a form for the platform. */
+  deliveredFile?(task: Pick<TaskDetail, 'teamId' | 'teamRoundId'>): string | undefined
   runService: Pick<RunService, 'lookAt' | 'getTask'>
 }
 
@@ -22,18 +26,22 @@ export class ExportService {
     const { runService } = this._deps
     await runService.lookAt(taskId)
     const task = runService.getTask(taskId)
-    const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
-    // An old task has lost its steps.
-    const result = step ?? (task.steps.length === 0 && task.status === 'done' ? task.lastResult : undefined)
-    if (!result?.output) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
-    // The model's closing lines are such even when a warning of ours follows them.
-    const texts = [answerOf(result), ...doubtsOf(result).map(noteText)]
+    const texts = task.teamRole === 'pm' ? await this._managersTexts(task) : await resultTexts(task)
+    if (texts.length === 0) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
     const bytes = await askWorker<Uint8Array | null>('result-export', texts)
     if (!bytes) throw new Error('最终成果正文为空，无法导出')
     await requireAnswer(task.projectDir)
     const file = join(taskWorkDir(this._deps, task), exportName(task.message))
     await replaceFileLater(file, bytes)
     return { ok: true, file }
+  }
+
+  private async _managersTexts(task: TaskDetail): Promise<string[]> {
+    const file = this._deps.deliveredFile?.(task)
+    const delivered = file ? await textsOf([file]) : []
+    if (delivered.length > 0) return delivered
+    const texts = await resultTexts(task)
+    return texts.some(text => readObject(text, 'last').object) ? [] : texts
   }
 }
 

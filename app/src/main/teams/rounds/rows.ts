@@ -32,7 +32,7 @@ export const roundsOnGoal = (round: RoundCheckpoint): string[] => [
 ]
 
 /** It follows from the round's, so that no round gets two rows. */
-export const rowId = ({ id }: RoundCheckpoint): string => id.replace(/^r_/, 'h_')
+export const rowId = ({ id }: Pick<RoundCheckpoint, 'id'>): string => id.replace(/^r_/, 'h_')
 
 export const hasRow = ({ history }: TeamRecord, round: RoundCheckpoint): boolean =>
   history.some(({ id }) => id === rowId(round))

@@ -1,0 +1,52 @@
+/**
+ * What a task has come to. Its last answer may only tell of a document; then that one's text is the result. Which documents
+ * a step has made or changed is asked of its records and of the disk, never of its words.
+ */
+import type { TaskDetail, TaskStep } from '../../../shared/tasks'
+import { statOf } from '../../../system/lenient-files'
+import { pathKey } from '../../../system/paths'
+import { readWholeText } from '../../documents/document-text'
+import { isDocx } from '../../documents/file-kinds'
+import { answerOf, doubtsOf, notesOf, noteText } from '../step-notes'
+
+const WRITING = /\.(?:docx|md|markdown|txt)$/i
+
+/** Empty where the task has come to nothing that could be read. */
+export async function resultTexts(task: TaskDetail): Promise<string[]> {
+  const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
+  // An old task has lost its steps.
+  const result = step ?? (task.steps.length === 0 && task.status === 'done' ? task.lastResult : undefined)
+  if (!result?.output) return []
+  const answer = answerOf(result)
+  const documents = await textsOf(step ? await documentsOf(task, step) : [])
+  const length = documents.reduce((sum, text) => sum + text.length, 0)
+  // The model's closing lines are such even when a warning of ours follows them.
+  return length > answer.length ? documents : [answer, ...doubtsOf(result).map(noteText)]
+}
+
+/**
+ * Beside those that it has saved itself, its scripts may have written some, also over what the user gave. What they leave
+ * as plain text is rather what they have read somewhere.
+ */
+async function documentsOf(task: TaskDetail, step: TaskStep): Promise<string[]> {
+  const noted = notesOf(step, 'worked-in', 'document-made').map(({ path }) => path)
+  const made = (task.artifactsByRound?.[step.round] ?? []).filter(({ path }) => isDocx(path))
+  const given = [...task.attachments, ...(task.mainFile ? [task.mainFile] : [])]
+  const maybe = [...made, ...given].map(({ path }) => path)
+  const changed = await Promise.all(
+    maybe.map(async path => ((await statOf(path))?.mtimeMs ?? 0) >= (step.startedAt ?? Number.POSITIVE_INFINITY)),
+  )
+  const paths = [...noted, ...(step.savedFiles ?? []), ...maybe.filter((_path, index) => changed[index])]
+  return [...new Map(paths.filter(path => WRITING.test(path)).map(path => [pathKey(path), path])).values()]
+}
+
+/** Without drafts that have gone into another one. */
+export async function textsOf(paths: readonly string[]): Promise<string[]> {
+  const read = await Promise.all(
+    paths.map(path => readWholeText(isDocx(path) ? 'docx-body' : 'text', path).catch(() => '')),
+  )
+  const bare = read.map(text => text.replace(/\s+/g, ''))
+  const isWithinOther = (text: string, index: number) =>
+    bare.some((other, place) => place !== index && other.includes(text) && (other !== text || place < index))
+  return read.filter((_text, index) => bare[index] !== '' && !isWithinOther(bare[index]!, index))
+}
