@@ -38,9 +38,8 @@ export async function holds(run: RunState, decider: Decider, isFirstLook = false
   if (answer && wanted !== undefined && isToBeJudged(run, decider, value)) {
     return (await verdictOn(run, decider, answer, value)) === wanted
   }
-  if (answer && isNamedAmongOthers(run, decider, value)) {
-    return (await judgeWord(run, decider, answer, value)) === (operatorOf(cond?.op) === '==')
-  }
+  const isMeant = answer && (await comesToWord(run, decider, answer, value))
+  if (isMeant !== undefined) return isMeant === (operatorOf(cond?.op) === '==')
   const figure = answer && wantsFigure(run, decider, value) ? await figureIn(run, decider, answer) : undefined
   if (figure) return evalCond({ ...cond, left: figure }, run.data)
   if (!isFirstLook) refuseMissing(run, decider)
@@ -66,16 +65,23 @@ async function verdictOn(run: RunState, decider: Decider, answer: ModelAnswer, v
   return verdict
 }
 
-/** "风险等级：高" is "高", and "风险不高" isn't. */
-function isNamedAmongOthers({ data }: RunState, { cond }: Decider, value: unknown): boolean {
-  const word = textOrJson(fillTpl(cond?.right, data)).trim()
-  const isSame = evalCond({ left: value, op: '==', right: word }, data)
-  return ['==', '!='].includes(operatorOf(cond?.op)) && word !== '' && !isSame && textOrJson(value).includes(word)
-}
-
-async function judgeWord(run: RunState, decider: Decider, answer: ModelAnswer, value: unknown): Promise<boolean> {
-  const word = textOrJson(fillTpl(decider.cond?.right, run.data))
-  const wanted = `流程会在「${decider.label}」这一步看：按这个回答，结果是不是「${word}」？只输出“是”或“否”。`
+/**
+ * Whether an answer comes to the word that a branch looks for: "风险等级：高" does to "高", and "风险不高" doesn't. Nothing
+ * where that is plain, or a letter is looked for, which stands in every other word.
+ */
+async function comesToWord(
+  run: RunState,
+  decider: Decider,
+  answer: ModelAnswer,
+  value: unknown,
+): Promise<boolean | undefined> {
+  const { label, cond } = decider
+  const [word, text] = [textOrJson(fillTpl(cond?.right, run.data)).trim(), textOrJson(value)]
+  const isSame = (said: string) => evalCond({ left: said, op: '==', right: word }, run.data)
+  if (!['==', '!='].includes(operatorOf(cond?.op)) || !word || !text.includes(word) || isSame(text)) return undefined
+  if (isSame(text.split(/[:：]/).at(-1)!)) return true
+  if (isNumber(text) || !/\p{Script=Han}|../u.test(word)) return undefined
+  const wanted = `流程会在「${label}」这一步看：按这个回答，结果是不是「${word}」？只输出“是”或“否”。`
   const verdict = directVerdict(await askAgain(run, answer, value, wanted, '“是”或“否”'))
   if (verdict === undefined) throw new Error(unclearAnswer(answer, value))
   return verdict
