@@ -25,6 +25,11 @@ test.each([
   expect(choiceIn(given, VERDICT.words)).toBe(word)
 })
 
+test('a word needs no others, and no answer is none', () => {
+  const words = { stop: '' }
+  expect([choiceIn('Stop.', words), choiceIn('', words)]).toEqual(['stop', undefined])
+})
+
 test.each([
   [true, 'yes'],
   [false, 'no'],

@@ -41,7 +41,7 @@ export function choiceIn<Word extends string>(given: unknown, words: Words<Word>
   const said = spoken(typeof given === 'boolean' || typeof given === 'number' ? String(given) : inWords(given))
   const meanings = new Map(
     (Object.keys(words) as Word[]).flatMap(word =>
-      [word, ...words[word].split('|')].map(each => [spoken(each), word] as const),
+      [word, ...words[word].split('|').filter(Boolean)].map(each => [spoken(each), word] as const),
     ),
   )
   const whole = meanings.get(said)
@@ -78,15 +78,20 @@ export function wordsFor(reply: JsonObject | null | undefined, field: string): s
 /**
  * Reads a field, and where that is unclear, asks once more. `ask` puts a question to whoever has replied; if it fails, the
  * field stays unclear. One that is missing isn't asked for, unless the rest of the reply may speak against its default.
+ * With `isMeant`, the caller sees whether what stands beside a word takes it back.
  */
 export async function clearChoice<Word extends string>(
   reply: JsonObject | null | undefined,
   choice: Choice<Word>,
   ask: (question: string) => Promise<string>,
-  { isDoubtful = false } = {},
+  {
+    isDoubtful = false,
+    isMeant = () => true,
+  }: { isDoubtful?: boolean; isMeant?(word: Word, given: string): boolean } = {},
 ): Promise<Chosen<Word>> {
   const given = givenFor(reply, choice)
-  const word = choiceIn(given, choice.words)
+  const read = choiceIn(given, choice.words)
+  const word = read && isMeant(read, inWords(given)) ? read : undefined
   const isMissing = textsIn(given).length === 0
   if (word !== undefined || (isMissing && !isDoubtful)) return { word, isUnclear: false }
   const answer = await ask(questionFor(given, choice)).catch(() => '')

@@ -65,7 +65,7 @@ test('words that no table knows are an order to stop if a manager says so, whate
 
   team.answers.plan = planOf('甲')
   await team.run(GOAL)
-  team.answers.classify = json({ type: '停止' })
+  team.answers.classify = json({ type: 'stop' })
   expect(await team.run(WORDS)).toMatchObject({ status: 'stopped', memberCount: 0 })
 
   Object.assign(team.answers, { 甲: STALLS, adjust: STOP })

@@ -5,7 +5,7 @@
  * in doubt. What an order does is the business of those who obey it.
  */
 
-import { choiceIn, type Words } from '../../system/choices'
+import { choiceIn, type Words, YES_OR_NO } from '../../system/choices'
 import type { JsonObject } from '../../system/model-replies'
 
 export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
@@ -133,6 +133,26 @@ export function confirmationIn(text: string): string | undefined {
   return added === text ? undefined : added.trim()
 }
 
+export interface Heard {
+  /** The goal behind "新建任务：". */
+  newGoal?: string | undefined
+  order?: Order | undefined
+  /** What is added to a confirmation, as "继续" is one too; nothing where the text is none. */
+  confirmation?: string | undefined
+}
+
+/**
+ * What a message says by itself, to a team and to a management group alike. `left` is what an interruption has left: work
+ * that waits to be resumed, or a question whether a goal goes on with that. To the latter, "不是" makes it a new one.
+ */
+export function heardIn(text: string, left?: 'work' | 'question'): Heard {
+  const newGoal = newGoalIn(text)
+  if (newGoal !== undefined) return { newGoal }
+  const beginsAnew = left !== undefined && (startsOver(text) || (left === 'question' && declines(text)))
+  const order = beginsAnew ? 'new' : orderIn(text)
+  return { order, confirmation: order === 'resume' ? '' : confirmationIn(text) }
+}
+
 /** Whether a text says by itself what is to be made, as "写一份周报" does. In doubt it adds to what was said before. */
 export const isWholeGoal = (text: string): boolean => MAKING.test(plain(text))
 
@@ -142,11 +162,16 @@ const ASKING =
 /** Whether a text may be a mere question. Whether it is one, only a manager can say; so in doubt it may. */
 export const mayAsk = (text: string): boolean => ASKING.test(text)
 
-const STOP: Words<'stop'> = { stop: '停止|停止执行|停止任务|暂停|取消|终止|中止|不要执行|不执行|true|yes|是' }
+const STOP: Words<'stop'> = { stop: 'stop' }
 
-/** Whether a manager has taken for a stop what the user has said, in words that no table knows. What is to be made never is one. */
+/**
+ * Whether a manager has taken for a stop what the user has said, in words that no table knows. It says so in a field of its
+ * own: "取消" as an action may be about an annex. What is to be made never is a stop.
+ */
 export const isStopFor = (reply: JsonObject | null | undefined, said: string): boolean =>
-  !isWholeGoal(said) && ['stop', '停止', 'action', 'type'].some(name => choiceIn(reply?.[name], STOP) === 'stop')
+  !isWholeGoal(said) &&
+  (choiceIn(reply?.stop ?? reply?.停止, YES_OR_NO) === 'yes' ||
+    [reply?.action, reply?.type].some(given => choiceIn(given, STOP) === 'stop'))
 
 const GOING_ON = /^(?:继续|接着|恢复|resume|continue)(?:with)?/
 /** Words for the work that was interrupted. */

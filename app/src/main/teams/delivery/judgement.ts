@@ -21,7 +21,7 @@ const VERDICT: Choice<'delivered' | 'partial' | 'failed'> = {
 
 /** Words that may speak against a result. Whether they do, only who has written them can say. */
 const MAY_OBJECT =
-  /[未没不无缺漏少错误差]|需|应|建议|问题|\b(?:not?|but|miss\w*|lack\w*|incomplete|fail\w*|should|needs?|issues?|errors?|wrong)\b/i
+  /[未没不无缺漏少错误差除]|需|应|建议|问题|\b(?:not?|but|miss\w*|lack\w*|incomplete|fail\w*|should|needs?|issues?|errors?|wrong)\b/i
 
 export interface Judgement {
   /** Nothing where nothing speaks against the result. */
@@ -53,7 +53,11 @@ export async function judgementIn(
     return judged(choiceIn(givenFor(review, VERDICT), VERDICT.words) ?? 'partial', '项目经理没有写完复核意见')
   const isDoubtful = !fields || textsIn(review.openItems).length > 0 || MAY_OBJECT.test(summary)
   const ask = askBack(fields ? JSON.stringify(review) : reply)
-  const { word, isUnclear } = await clearChoice(fields, VERDICT, ask, { isDoubtful })
+  const { word, isUnclear } = await clearChoice(fields, VERDICT, ask, {
+    isDoubtful,
+    // "达标（第三章除外）"
+    isMeant: (verdict, given) => verdict !== 'delivered' || !MAY_OBJECT.test(given),
+  })
   return isUnclear ? judged('partial', '项目经理没有说清是否达标，按部分完成处理') : judged(word)
 }
 

@@ -6,10 +6,10 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { voicesOf } from '../managers/chat'
 import { changeManager, requireManager } from '../managers/records'
-import { mayAsk, newGoalIn } from '../orders'
+import { heardIn, mayAsk } from '../orders'
 import { MAX_HISTORY } from '../records'
 import type { Decision, Sender } from '../round'
-import { isAtWork, workInWords } from './group-work'
+import { interruptedRounds, isAtWork, workInWords } from './group-work'
 import { lead } from './leading'
 import { acceptSplit, sendSplitBack, split } from './splitting'
 
@@ -23,8 +23,8 @@ export function submitManager(
   const group = requireManager(context, groupId)
   const said = trimmed(goal)
   if (!said) throw new Error('请输入要派发给管理者 Agent 的目标')
-  const newGoal = newGoalIn(said)
-  if (!newGoal && lead(context, group.id, said, sender)) return { status: 'answered' }
+  const { newGoal, ...heard } = heardIn(said, interruptedRounds(context, group.id).length > 0 ? 'work' : undefined)
+  if (!newGoal && lead(context, group.id, { ...heard, said, sender })) return { status: 'answered' }
   const text = newGoal ?? said
   const work = !newGoal && mayAsk(said) && isAtWork(context, group.id) ? workInWords(context, group.id) : undefined
   const entry: ManagerHistoryEntry = {

@@ -5,7 +5,7 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
 import { managerPendingTeamConfirms } from '../managers/records'
-import { confirmationIn, isWholeGoal, mayAsk, type Order, orderIn, resumes } from '../orders'
+import { type Heard, isWholeGoal, mayAsk, resumes } from '../orders'
 import { isFromAnother, projectOf, type Sender } from '../round'
 import { isElsewhere, sayToRound } from '../rounds/adjustment'
 import { withCaution } from '../rounds/typed-paths'
@@ -14,30 +14,29 @@ import { interruptedRounds, isAtWork, namesOf, progressOfGroup, stopGroup } from
 import { awaitAgain, goOnAfterStop, resumeTeam, stoppedRounds } from './resuming'
 import { acceptSplit, sendSplitBack } from './splitting'
 
-interface Heard {
+interface Message extends Heard {
   said: string
-  sender?: Sender
-  order?: Order
-  /** What is added to a confirmation. Nothing where the text is none. */
-  confirmation?: string
+  sender?: Sender | undefined
+}
+
+interface Led extends Message {
   projectDir: string
 }
 
 /** Answers whether that was all that there was to do. */
-type Step = (context: TeamContext, groupId: string, heard: Heard) => boolean
+type Step = (context: TeamContext, groupId: string, heard: Led) => boolean
 
 /** Answers whether that was all that the text wanted. Otherwise it is a goal. */
-export function lead(context: TeamContext, groupId: string, said: string, sender?: Sender): boolean {
-  const order = orderIn(said)
-  const confirmation = order === 'resume' ? '' : confirmationIn(said)
-  const heard = { said, sender, order, confirmation, projectDir: projectRootDir(context.deps) }
+export function lead(context: TeamContext, groupId: string, message: Message): boolean {
+  const { order } = message
+  const heard = { ...message, projectDir: projectRootDir(context.deps) }
   // These three mean the same whatever waits.
   const isOrder = order === 'stop' || order === 'progress' || order === 'new'
   const steps: Step[] = isOrder ? [obeyOrder] : [answerSplit, answerTeams, goOnAfterInterruption, goOn, obeyOrder]
   return steps.some(step => step(context, groupId, heard))
 }
 
-function speakers(context: TeamContext, groupId: string, { said, sender }: Heard) {
+function speakers(context: TeamContext, groupId: string, { said, sender }: Led) {
   const { user, manager } = voicesOf(context, groupId, sender)
   return {
     hear: () => user('task', said),
@@ -84,7 +83,7 @@ const answerTeams: Step = (context, groupId, heard) => {
 }
 
 /** A question, or a remark of somebody else than who has given the goal, is for the team's project manager to judge. */
-function passOn(context: TeamContext, teamId: string, { said, sender, confirmation }: Heard): void {
+function passOn(context: TeamContext, teamId: string, { said, sender, confirmation }: Led): void {
   const round = context.rounds.get(teamId)
   const feedback = withCaution(confirmation ?? said, sender)
   const accept = confirmation !== undefined
@@ -93,7 +92,7 @@ function passOn(context: TeamContext, teamId: string, { said, sender, confirmati
   } else answerTeam(context, teamId, { accept, feedback })
 }
 
-function meantBy({ said, confirmation }: Heard, waiting: ManagerTeamConfirm[]): ManagerTeamConfirm[] {
+function meantBy({ said, confirmation }: Led, waiting: ManagerTeamConfirm[]): ManagerTeamConfirm[] {
   const named = namedIn(said, waiting)
   if (named.length > 0) return named
   // A mere yes is for all of them.

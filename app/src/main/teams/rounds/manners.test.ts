@@ -89,6 +89,7 @@ test.each<[string, Reply, string, Reply, string]>([
   ['an objection in prose', ['第三章没有写，不能交付。'], '第三章没有写，不能交付。', ['failed'], '❌ 未达标'],
   ['praise in prose', ['内容齐全，可以直接使用。'], '内容齐全', ['delivered（达标）'], '✅ 交付完成'],
   ['a word that says neither', json({ verdict: '还差一点', summary: '缺封面' }), '缺封面', ['说不好'], '⚠️ 部分完成'],
+  ['a word that is taken back', json({ verdict: '达标（第三章除外）' }), '', ['partial'], '⚠️ 部分完成'],
   ['the example', json({ verdict: 'delivered|partial|failed' }), '按部分完成处理', ['?'], '⚠️ 部分完成'],
   ['no verdict, but an objection', json({ summary: '第三章没有写' }), '第三章没有写', ['partial'], '⚠️ 部分完成'],
   ['no verdict and no objection', json({ summary: '都写好了' }), '都写好了', [], '✅ 交付完成'],

@@ -6,7 +6,7 @@ import { trimmed, truncate } from '../../../system/util'
 import { projectRootDir, requireOutputFolder } from '../../tasks/files/output-folders'
 import { requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
-import { declines, isWholeGoal, newGoalIn, type Order, orderIn, resumes, startsOver } from '../orders'
+import { heardIn, isWholeGoal, type Order, resumes } from '../orders'
 import { type Goal, isFromAnother, projectOf, type TeamRound, titleOf } from '../round'
 import { pmAnswers, pmReplies, userSays } from '../round-chat'
 import { addToGoal, isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
@@ -47,8 +47,7 @@ function hear(context: TeamContext, teamId: string, message: Submission): { orde
   const said = trimmed(message.text)
   if (!said) throw new Error('请输入要派发给项目经理的任务内容')
   const attachments = listOf(message.attachments)
-  const newGoal = onTaken ? undefined : newGoalIn(said)
-  const order = onTaken || newGoal ? undefined : orderFor(context, teamId, said)
+  const { newGoal, order } = onTaken ? {} : heardIn(said, leftIn(context, teamId))
   const forceNew = Boolean(message.forceNew) || newGoal !== undefined
   const goal = { text: newGoal ?? said, attachments, forceNew, sender, movedTo, beginsAnew }
   // "开始执行" with a file has its goal in the file.
@@ -142,11 +141,8 @@ async function requireFolders(
   await Promise.all([requireOutputFolder(deps), requireAnswer(heldGoals.get(teamId)?.projectDir, movedTo)])
 }
 
-/** To the question whether a goal goes on with the interrupted round, "不是" makes it a new one. */
-function orderFor({ rounds, heldGoals }: TeamContext, teamId: string, said: string): Order | undefined {
-  const isNo = startsOver(said) || (heldGoals.has(teamId) && declines(said))
-  return isNo && rounds.get(teamId)?.status === 'interrupted' ? 'new' : orderIn(said)
-}
+const leftIn = ({ rounds, heldGoals }: TeamContext, teamId: string): 'work' | 'question' | undefined =>
+  rounds.get(teamId)?.status !== 'interrupted' ? undefined : heldGoals.has(teamId) ? 'question' : 'work'
 
 const isBusy = ({ rounds, reviews, heldGoals }: TeamContext, teamId: string): boolean => {
   const round = rounds.get(teamId)
