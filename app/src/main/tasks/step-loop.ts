@@ -113,6 +113,8 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
 
 /** Whatever was made of a document is what the next step and round go on with. */
 async function followVersions(context: RunContext, { task, outDir, before }: Round): Promise<void> {
+  // A team's members work side by side in one folder, and their tasks are no one's conversation.
+  if (task.teamId) return
   const files = [...(await snapshotDir(outDir))]
   const made = files.filter(([key, file]) => !isSameVersion(before.get(key), file) && isResultFile(file.path))
   await findMade(

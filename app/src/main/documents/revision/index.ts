@@ -21,7 +21,7 @@ import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
 export { hasAskedPassages, passagesAsked, passagesIn } from './passage-forms'
-export { type Wanted, wantsAddition, wantsApart, wantsChange } from './wish'
+export { type Wanted, wantsApart } from './wish'
 
 /** `wish` is what the user wants changed. */
 function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {

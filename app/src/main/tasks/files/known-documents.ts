@@ -19,8 +19,8 @@ export interface KnownDocument {
   state: string
 }
 
-/** Of more, only the last that somebody has worked on. */
-const MOST = 12
+/** Of what earlier rounds have made, only the last: a model that reads a whole project for one question costs a lot. */
+const MOST_EARLIER = 3
 const DRAFT = /\.(?:内容\d*|改动)\.md$/
 
 /** The newest first: a document that was made after the form of another one comes before that. */
@@ -43,7 +43,14 @@ const isDraft = (path: string, files: readonly string[]): boolean =>
 
 /** What the reader refuses isn't changed either. */
 export async function knownDocuments(round: Pick<Round, 'task' | 'before'>): Promise<KnownDocument[]> {
-  const files = changeableFiles(round).slice(0, MOST)
+  const all = changeableFiles(round)
+  const { task, before } = round
+  const given = [...task.attachments, ...(task.madeFrom ?? [])].map(({ path }) => pathKey(newestOf(task, path)))
+  if (task.mainFile) given.push(pathKey(task.mainFile.path))
+  const timeOf = (path: string) => before.get(pathKey(path))?.mtimeMs ?? 0
+  const others = all.filter(path => !given.includes(pathKey(path)))
+  const last = others.sort((one, other) => timeOf(other) - timeOf(one)).slice(0, MOST_EARLIER)
+  const files = all.filter(path => given.includes(pathKey(path)) || last.includes(path))
   const found = await Promise.all(
     files.map(async path => ({
       path,
