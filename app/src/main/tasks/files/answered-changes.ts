@@ -19,7 +19,7 @@ import { errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { askOnce } from '../../connections/llm-once'
 import { documentIn } from '../../documents/answered-text'
-import { changeText } from '../../documents/changed-document'
+import { changeText, type Outcome } from '../../documents/changed-document'
 import { forExcel } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
@@ -117,36 +117,34 @@ function nameFor(name: string, form: KnownDocument | undefined): string {
   return isChangeable(said) ? said : (said.replace(/\.\w{1,5}$/, '') || stem) + ending
 }
 
-interface Trial {
+interface Trial extends Pick<Outcome, 'changes' | 'unplaced' | 'known' | 'kept'> {
   document: KnownDocument
   /** How many of the quoted passages stand there word for word: a form with blanks is another text than a filled one. */
   quoted: number
-  changes: number
-  unplaced: string[]
-  known: number
 }
+
+const NOTHING = { changes: 0, unplaced: [], known: 0, kept: [] }
 
 /** What a text would change in a document, held against what its model has read of it. */
 async function trialOf({ place, step }: Work, document: KnownDocument, version: string): Promise<Trial> {
   const { path, text } = document
   const change = { text, version, wish: place.wish, isCsv: isCsv(path) }
-  const found = await changeText(change, limitsFor(step)).catch(() => undefined)
+  const found = await changeText(change, limitsFor(step)).catch(() => NOTHING)
   const quoted = passagesIn(version).filter(({ old }) => text.includes(old)).length
-  return { document, quoted, changes: found?.changes ?? 0, unplaced: found?.unplaced ?? [], known: found?.known ?? 0 }
+  return { ...found, document, quoted }
 }
 
 /** Documents that the text is a version of, or whose passages it quotes: the best first. */
 async function likely(work: Work, documents: readonly KnownDocument[], text: string): Promise<Trial[]> {
   const isPairs = hasAskedPassages(text)
   const trials = await Promise.all(documents.map(document => trialOf(work, document, text)))
+  const isVersion = ({ changes, known, kept }: Trial) => changes + kept.length > 0 && known >= KNOWN
   // New text for a document is less than what there is. Whatever is more is a text of its own.
-  const isAddition = ({ document, unplaced }: Trial) => unplaced.length === 0 && text.length < document.text.length
-  const wouldChange = (trial: Trial) =>
-    isPairs
-      ? trial.changes + trial.unplaced.length > 0
-      : trial.changes > 0 && (trial.known >= KNOWN || isAddition(trial))
+  const isAddition = ({ document, changes, unplaced }: Trial) =>
+    changes > 0 && unplaced.length === 0 && text.length < document.text.length
+  const isPair = ({ changes, unplaced }: Trial) => isPairs && changes + unplaced.length > 0
   return trials
-    .filter(wouldChange)
+    .filter(trial => isPair(trial) || isVersion(trial) || isAddition(trial))
     .sort(
       (one, other) =>
         other.quoted - one.quoted || one.unplaced.length - other.unplaced.length || other.known - one.known,

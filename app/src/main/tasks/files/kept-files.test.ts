@@ -415,7 +415,10 @@ test('a copy that a kill has left before any record named it goes at the next st
 test('a change that a full disk refuses is told with that reason', async () => {
   const path = join(scratchDir(), '合同.txt')
   writeFileSync(path, '甲方应在30天内付款。')
-  await using server = await startModelServer(['【原文】甲方应在30天内付款。\n【改为】甲方应在45天内付款。\n'])
+  await using server = await startModelServer([
+    '【原文】甲方应在30天内付款。\n【改为】甲方应在45天内付款。\n',
+    'change',
+  ])
   held.refused = ['any copy']
   onTestFinished(() => {
     held.refused = []
