@@ -16,6 +16,11 @@ const END = '【完】'
 /** In the place of a new passage: the old one is to go. In doubt it is the new text itself. */
 const GONE = /^[（(]?(?:删除|删去|空|无|deleted?|removed?|empty|nothing)[）)]?[。.]?$/i
 
+/** In the place of the changes, where a model is shown the marks around them. */
+export const CHANGES_HERE = '（这里写改动）'
+
+export const passageAsked = ({ old, now }: Passage): string => `${OLD}${old}${NOW}${now || '（删除）'}`
+
 /** For the model. Whoever has it set marks around all of them names the last one. */
 export const passagesAsked = (end = END): string =>
   `每处改动写成一对，依次写出：${OLD}照抄文档里要改的整段或整句${NOW}改后的样子。` +

@@ -23,7 +23,7 @@ import { changeText, type Outcome } from '../../documents/changed-document'
 import { forExcel } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { hasAskedPassages, passagesIn } from '../../documents/revision'
+import { CHANGES_HERE, passageAsked, passagesIn } from '../../documents/revision'
 import { addCost, reportedCost } from '../../model-loop/tokens'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
@@ -56,22 +56,28 @@ export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
   if (documents.length === 0) return []
   const { handedIn = [] } = work.step
   const notes: StepNote[] = []
-  for (const text of lastOfEach(handedIn)) notes.push(...(await takeIn(work, documents, text)))
+  for (const { file, text } of byFile(documents, handedIn)) {
+    const isNew = typeof file === 'string'
+    notes.push(...(await (isNew ? makeNew(work, documents, file, text) : change(work, file, text))))
+  }
   return handedIn.length > 0 ? notes : workInUnmarked(work, documents)
 }
 
-/** Whoever thinks aloud writes a draft before the text itself. Several changes of one file are all meant. */
-function lastOfEach(texts: readonly HandedIn[]): HandedIn[] {
-  const isPairs = ({ text }: HandedIn) => hasAskedPassages(text)
-  return texts.filter(
-    (each, index) =>
-      each.text && (isPairs(each) || !texts.slice(index + 1).some(({ file, text }) => file === each.file && text)),
-  )
+/** By the document or the new name that they are for. What only repeats the prompt's example is for none. */
+function byFile(documents: readonly KnownDocument[], handedIn: readonly HandedIn[]) {
+  const texts = handedIn.filter(({ text }) => text !== '' && text !== CHANGES_HERE)
+  const groups = Map.groupBy(texts, ({ file }) => documentNamed(documents, file) ?? file)
+  return Array.from(groups, ([file, found]) => ({ file, text: lastMeant(found.map(({ text }) => text)) }))
 }
 
-async function takeIn(work: AnsweredWork, documents: readonly KnownDocument[], { file, text }: HandedIn) {
-  const document = documentNamed(documents, file)
-  return document ? change(work, document, text) : makeNew(work, documents, file, text)
+/** Whoever thinks aloud writes a draft first: of two texts, or two changes of one passage, the last is meant. */
+function lastMeant(texts: readonly string[]): string {
+  const last = texts.at(-1)!
+  if (passagesIn(last).length === 0) return last
+  const passages = texts.flatMap(passagesIn)
+  const meant = new Map(passages.map(({ old, now }) => [old, now]))
+  if (texts.length === 1 && meant.size === passages.length) return last
+  return Array.from(meant, ([old, now]) => passageAsked({ old, now })).join('\n')
 }
 
 async function change(
@@ -136,7 +142,7 @@ async function trialOf({ place, step }: Work, document: KnownDocument, version: 
 
 /** Documents that the text is a version of, or whose passages it quotes: the best first. */
 async function likely(work: Work, documents: readonly KnownDocument[], text: string): Promise<Trial[]> {
-  const isPairs = hasAskedPassages(text)
+  const isPairs = passagesIn(text).length > 0
   const trials = await Promise.all(documents.map(document => trialOf(work, document, text)))
   const isVersion = ({ changes, known, kept }: Trial) => changes + kept.length > 0 && known >= KNOWN
   // New text for a document is less than what there is. Whatever is more is a text of its own.

@@ -1,6 +1,6 @@
 /** What a step is told about its place among the others, about its files, and about the user's machine. */
 import { beginMark, endMark } from '../../../shared/handed-in'
-import { passagesAsked } from '../../documents/revision'
+import { CHANGES_HERE, passagesAsked } from '../../documents/revision'
 import type { StepPlan } from '../plans'
 
 /** A step of a workflow minds its own part only. */
@@ -59,7 +59,7 @@ export const changesText = (names: readonly string[], sign: string): string =>
     : [
         `【修改已有文件】你可以修改${names.map(name => `《${name}》`).join('、')}。只有写在下面两个标记之间的内容才会进入文件，前一个标记写明文件名：`,
         beginMark(sign, names[0]),
-        '（这里写改动）',
+        CHANGES_HERE,
         endMark(sign),
         `不要把全文重写一遍，只写出改动。${passagesAsked(endMark(sign))}`,
         '修改几个文件时，每个文件各用一对标记。用户要按某个文件另写一份时，标记里写新文件的名字：软件会复制原文件，再写入你给出的改动，原文件不变。',
