@@ -105,6 +105,8 @@ test('an agent’s runs are tasks: continued, side by side, failed, stopped', as
     /已使用 3 张参考图[\s\S]*已使用 2 段参考视频[\s\S]*夜景[\s\S]*导演✅ 生视频完成，已下载到本地：/,
   )
   await page.click('.task [data-do=continue]')
+  // Its chat has told of the end, so nobody is told to look for it.
+  await expect.poll(() => page.locator('.toast', { hasText: '正在查看其它任务' }).count()).toBe(0)
   await send('再来')
   await expect.poll(() => page.clock.fastForward(8000).then(tasks)).toMatchObject([{ status: 'done', round: 2 }])
   expect(vendor.requests.findLast(({ body }) => body)!.body.content).toHaveLength(6)

@@ -214,7 +214,7 @@ describe('migration', () => {
       'other.json': '不是有效的 Agent 迁移包（缺少 type=quorvane-agent）',
       'nameless.json': '迁移包缺少 Agent 名称或模型配置',
       'object.json': '迁移包缺少 Agent 名称或模型配置',
-      'model.json': '模型「Elsewhere」未在本机配置，请先在【大模型设置】中配置相同模型后重试',
+      'model.json': '模型「Elsewhere」未在本机配置，请先在【大模型设置】中添加一个名为「Elsewhere」的连接后重试',
     })
     expect(readdirSync(imports)).not.toContain('good.json')
     expect(readdirSync(imports)).toContain('model.json')

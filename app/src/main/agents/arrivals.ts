@@ -89,5 +89,7 @@ function localModelId(packed: PackedAgent, { getModelById, listModels }: Surroun
   if (getModelById(modelConfigId)) return modelConfigId
   const model = findModel(packed, listModels())
   if (model) return model.id
-  throw new Error(`模型「${modelLabel(packed)}」未在本机配置，请先在【大模型设置】中配置相同模型后重试`)
+  // Any model will do under that name.
+  const needed = packed.modelName ? `添加一个名为「${packed.modelName}」的连接` : '配置相同模型'
+  throw new Error(`模型「${modelLabel(packed)}」未在本机配置，请先在【大模型设置】中${needed}后重试`)
 }

@@ -65,6 +65,8 @@ export interface TaskLiveModel {
   steps: (LiveStep | undefined)[]
   /** How far a picture or video is. */
   progress?: string
+  /** The chat that tells of it, which isn't the task's own where the task was begun beside another. */
+  toldIn?: string
   /** The end of the latest round has arrived. A stopped task sends it twice. */
   ended?: boolean
 }

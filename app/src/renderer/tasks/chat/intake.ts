@@ -15,6 +15,7 @@ import { addChatSystem, chatLogOf, endPending, tellEnding } from './log'
 import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
 import { inParagraphs } from './paragraphs'
 import { markTaskEnded, requestOf } from './running'
+import { chatKey } from './view'
 
 const CHAT_BUF_MAX = 400
 const LIST_DELAY_MS = 1000
@@ -114,7 +115,7 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
     // At once: a second end would overtake the first one's answer.
     if (isFirstEnd) switchPanelTab('process')
     void loadTaskDetail(id)
-  } else if (!isBehindGroupChat(id)) tellEnd(id, status, newsWith(error))
+  } else if (live.toldIn !== chatKey() && !isBehindGroupChat(id)) tellEnd(id, status, newsWith(error))
   void refreshTaskList()
 }
 

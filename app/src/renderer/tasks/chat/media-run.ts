@@ -55,6 +55,7 @@ export function showLine(key: string, text: string, meta: Markup) {
 export async function register(
   start: VideoTaskStart,
   line: ReturnType<typeof showLine>,
+  key: string,
 ): Promise<Registered | undefined> {
   const answer = await startOrAsk(known => API.taskVideoStart({ ...start, ...known }))
   if (!answer.ok) {
@@ -66,12 +67,12 @@ export async function register(
   }
   const { id, stepIndex, projectDir, steps } = answer.value
   void refreshTaskList()
-  return { ...attach(id, stepIndex, projectDir), owed: steps[stepIndex]?.awaited }
+  return { ...attach(id, stepIndex, projectDir, key), owed: steps[stepIndex]?.awaited }
 }
 
-function attach(taskId: string, stepIndex: number, projectDir: string): Registered {
+function attach(taskId: string, stepIndex: number, projectDir: string, key = taskId): Registered {
   const stop = new AbortController()
-  taskLive(taskId).ended = false
+  Object.assign(taskLive(taskId), { ended: false, toldIn: key })
   markTaskRunning(taskId)
   replayEvents(taskId)
   return {

@@ -43,7 +43,7 @@ export async function sendVideoGenTask(
   const { modelConfigId } = agent
   const names = { modelLabel: agent.name, agentName: agent.name }
   const start = { message, kind: agent.modelKind, modelConfigId, ...names, images, videos, continueTaskId }
-  const run = await register(start, line)
+  const run = await register(start, line, key)
   if (!run) return
   if (run.owed) addChatSystem(key, '🔎 先向服务商查询上一轮提交的任务：有结果就直接取回，没有才重新提交')
   const wish = { modelConfigId, prompt: message, images, videos, order: run.order }

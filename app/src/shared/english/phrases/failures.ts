@@ -409,6 +409,11 @@ export const failures: Phrases = [
     '」未在本机配置，请先在【大模型设置】中配置相同模型后重试',
     '" is not set up on this computer. Add it in LLM Settings, then try again.',
   ],
+  [
+    '」未在本机配置，请先在【大模型设置】中添加一个名为「',
+    '" is not set up on this computer. Add a connection in LLM Settings under the name "',
+  ],
+  ['」的连接后重试', '", then try again.'],
   ['文件不完整或已损坏，请重新导出', 'The file is incomplete or damaged. Export it again'],
   ['不是有效的 Agent 迁移包（缺少 type=quorvane-agent）', 'This is no agent package (type=quorvane-agent is missing)'],
   ['迁移包缺少 Agent 名称或模型配置', 'The agent package has no name or no model'],
