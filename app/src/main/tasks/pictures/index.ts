@@ -8,6 +8,7 @@
  * pictures' names and by what earlier steps have said (`reports.ts`) whose each picture is.
  */
 import { pathKey } from '../../../system/paths'
+import { isDocx } from '../../documents/file-kinds'
 import type { StepTools } from '../bindings/step-tools'
 import { isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
@@ -18,7 +19,7 @@ import { addNotes } from '../step-notes'
 import { deterministicImageCollect } from './collection'
 import { leftPictures, prepareInsertion } from './insertion'
 import { marksBlock } from './instructions'
-import { type PictureMark, pictureMarks } from './marks'
+import { type PictureMark, picturesWantedIn } from './marks'
 import { type PictureRole, pictureRoleOf, pictureServiceOf } from './roles'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
@@ -41,21 +42,19 @@ export async function prepareImageDuty(
   const role = pictureRoleOf(context.deps.skills, step.agentName, step.skillIds)
   const none = { role: null, text: '', scriptPolicy: null, before: [] }
   if (role === 'collect') {
-    const marks = await marksFor(context, round)
+    const marks = await marksFor(round)
     return { ...none, role, text: marksBlock(marks), before: (await scanImageAssets(round.outDir)).allFiles }
   }
   if (!role || !round.task.mainFile) return none
   return { ...none, role, ...(await prepareInsertion(context, round, step, position)) }
 }
 
-async function marksFor({ wordMarks }: RunContext, { task }: Round): Promise<PictureMark[]> {
-  const read = task.mainFile && (await wordMarks.of(task.mainFile.path))
-  return read?.ok ? pictureMarks(read) : []
-}
+/** None in a document that can't be read: then its model sees to it. */
+const marksFor = async ({ task: { mainFile } }: Round): Promise<PictureMark[]> =>
+  mainFile && isDocx(mainFile.path) ? picturesWantedIn(mainFile.path).catch(() => []) : []
 
 /** Answers the step's output; none when the document asks for nothing, so that a model has to see to it. */
 export async function collectWithoutModel(
-  context: RunContext,
   round: Round,
   step: LiveStep,
   { services, removed }: Pick<StepTools, 'services' | 'removed'>,
@@ -64,7 +63,7 @@ export async function collectWithoutModel(
   const isWhole = removed.every(({ kind = 'http' }) => kind !== 'http')
   const service = isWhole ? (pictureServiceOf(services) ?? services[0]) : undefined
   if (!service) return ''
-  const marks = await marksFor(context, round)
+  const marks = await marksFor(round)
   if (!marks.some(({ wish }) => wish)) return ''
   const { task, outDir } = round
   step.abortController = new AbortController()

@@ -11,7 +11,7 @@ import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
 import { insertionBlock } from './instructions'
-import { pictureMarks } from './marks'
+import { picturesWantedIn } from './marks'
 import { reportsIn } from './reports'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
@@ -26,16 +26,15 @@ export async function prepareInsertion(context: RunContext, { task, outDir }: Ro
   const hasPictures = allFiles.length > 0
   // A round's first step may still search for them itself.
   if (!hasPictures && position > 0) throw new Error(noPictures(outDir))
+  if (hasPictures && (await staysLocked(context, document))) throw new Error(LOCKED)
 
   const preset = join(outDir, '_dsh_insert_images.py')
   const script = await written(preset, await readFile(join(assetsDir(), 'insert-images.py')))
-  const read = await context.wordMarks.of(document)
-  if (!read?.ok) throw new Error(`主载体 Word 文档读不了，图片没有插入：${read?.err ?? '文件是空的或过大'}`)
+  const marks = await picturesWantedIn(document)
   const reports = reportsIn(task.steps.slice(0, step.index).map(({ output }) => output))
   const mapping = mappingIn(outDir)
-  await writeWholeFile(mapping, JSON.stringify({ marks: pictureMarks(read), reports }))
+  await writeWholeFile(mapping, JSON.stringify({ marks, reports }))
   step._insertsPictures = hasPictures
-  if (hasPictures && (await staysLocked(context, document))) throw new Error(LOCKED)
   const pictureFolder = pictureFolderOf(outDir)
   return {
     text: insertionBlock({
@@ -54,8 +53,10 @@ const mappingIn = (outDir: string): string => join(outDir, '_dsh_mapping.json')
 
 /** The pictures that the script could put under no mark. */
 export async function leftPictures(outDir: string): Promise<string[]> {
-  const text = await readFile(mappingIn(outDir), 'utf8').catch(() => '{}')
-  return textsIn((JSON.parse(text) as { left?: unknown }).left)
+  const known = await readFile(mappingIn(outDir), 'utf8')
+    .then(text => JSON.parse(text) as { left?: unknown })
+    .catch(() => undefined)
+  return textsIn(known?.left)
 }
 
 /** Answers the path; none when the file can't be written. */

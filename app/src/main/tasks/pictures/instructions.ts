@@ -19,13 +19,16 @@ export const PICTURE_INPUTS = [
 export const pictureDutyBlock = (role: PictureRole, outDir: string): string =>
   role === 'collect' ? collecting(pictureFolderOf(outDir)) : INSERTING
 
+/** A document that is full of bold words names no pictures with them. */
+const LISTED_MARKS = 100
+
 /** Empty without any. */
 export const marksBlock = (marks: readonly PictureMark[]): string =>
   marks.length === 0
     ? ''
     : [
         '【图片标注编号（图片命名以此为准）】',
-        ...marks.map(({ number, wish }) => `${number}. ${wish || '（未写明内容）'}`),
+        ...marks.slice(0, LISTED_MARKS).map(({ number, wish }) => `${number}. ${wish || '（未写明内容）'}`),
       ].join('\n')
 
 const collecting = (folder: string): string =>

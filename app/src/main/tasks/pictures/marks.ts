@@ -4,6 +4,7 @@
  */
 
 import { cutWhole } from '../../../system/util'
+import { readMarkedText } from '../../documents/document-text'
 import { wishIn } from '../../documents/picture-places'
 import type { MarkedText, PicturePlace } from '../../documents/word-file'
 
@@ -17,7 +18,11 @@ export interface PictureMark extends Omit<PicturePlace, 'text'> {
 /** "3：塔吊", "图三" and "1-1、剖面", but not "1-1 剖面" or "1.5米围挡". */
 const NUMBER = /^\s*(?:图\s*)?(\d{1,3}(?:-\d{1,3})*|[一二三四五六七八九十]{1,3})\s*(?:[:：、]|[.．](?!\d)|$)\s*/
 
-export function pictureMarks({ pictures }: Pick<MarkedText, 'pictures'>): PictureMark[] {
+/** However large the document is with its pictures. */
+export const picturesWantedIn = async (document: string): Promise<PictureMark[]> =>
+  pictureMarks(await readMarkedText(document))
+
+function pictureMarks({ pictures }: Pick<MarkedText, 'pictures'>): PictureMark[] {
   const marks = pictures.flatMap(({ text, ...place }) => {
     const wish = wishIn(text)
     const [label = '', number = ''] = NUMBER.exec(wish) ?? []

@@ -10,9 +10,8 @@ import { pictureService, writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx, writeWordXml } from '../../../../test/support/word'
 import { findPython } from '../../../system/python'
-import { readMarkedText } from '../../documents/document-text'
 import { deterministicImageCollect } from './collection'
-import { keywordOf, pictureMarks } from './marks'
+import { keywordOf, picturesWantedIn } from './marks'
 import { reportsIn } from './reports'
 import { pictureRoleOf } from './roles'
 import { scanImageAssets } from './scan'
@@ -186,7 +185,7 @@ async function inserted(document: string, pictures: string[], reports: string[] 
 
 async function runScript(document: string, folder: string, reports: string[] = []) {
   const mapping = join(scratchDir(), 'm.json')
-  const marks = pictureMarks(await readMarkedText(document))
+  const marks = await picturesWantedIn(document)
   writeFileSync(mapping, JSON.stringify({ marks, reports: reportsIn(reports) }))
   const run = () =>
     JSON.parse(
@@ -373,7 +372,7 @@ test('the insert script leaves the document whole when the disk has no room for 
   const original = readFileSync(document)
   appendFileSync(writePicture(join(folder, '1.png'), 5), randomBytes(500_000))
   const mapping = join(scratchDir(), 'm.json')
-  writeFileSync(mapping, JSON.stringify({ marks: pictureMarks(await readMarkedText(document)), reports: [] }))
+  writeFileSync(mapping, JSON.stringify({ marks: await picturesWantedIn(document), reports: [] }))
   const command = [findPython(), SCRIPT, '--word', document, '--image-dir', folder, '--mapping', mapping]
   const output = execFileSync('sh', ['-c', 'ulimit -f 200; exec "$@"', 'sh', ...command], { encoding: 'utf8' })
   expect(JSON.parse(output).error).toMatch(/^save failed/)

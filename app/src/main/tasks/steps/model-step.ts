@@ -59,7 +59,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
   const texts = await compose()
 
-  const report = duty.role === 'collect' && (await collectWithoutModel(context, round, step, tools))
+  const report = duty.role === 'collect' && (await collectWithoutModel(round, step, tools))
   if (report) {
     Object.assign(step, { tokens: NO_COST, output: report, _neededNoModel: true })
     return
