@@ -5,7 +5,7 @@ import { startBackendServer } from '../../../../test/support/backend-server'
 import { callTools, startModelServer } from '../../../../test/support/model-server'
 import { startOwnBackend } from '../../../../test/support/own-backend'
 import { skillDevelopment } from '../../../../test/support/skill-development'
-import { skillText } from '../../../../test/support/skills'
+import { skillText, writeFiles } from '../../../../test/support/skills'
 import { DshClient } from '../../connections/backend/dsh-client'
 
 type OwnBackend = Awaited<ReturnType<typeof startOwnBackend>>
@@ -80,6 +80,20 @@ test('a script that is longer than a reply comes in pieces, whether the model go
   expect(await finish()).toMatchObject({ ok: true, scriptCount: 2 })
   const scripts = ['a.py', 'b.py'].map(name => readFileSync(join(dir, 'scripts', name), 'utf8'))
   expect(scripts).toEqual(['import sys\nprint(1)\nprint(2)\n', 'import os\nprint(3)\n'])
+})
+
+test('a file that a reply has shortened is asked for, and stays whole until it comes', async () => {
+  const whole = 'def a():\n    return 1\n\ndef b():\n    return 2\n'
+  const better = whole.replace('return 2', 'return 3')
+  const { finish, enabled, dir, backend } = await scripted([
+    `${SKILL}###FILE: scripts/a.py\n# 其余代码不变\ndef b():\n    return 3\n# ...\n###END\n【全部完成】`,
+    `###FILE: scripts/a.py\n${better}###END\n【全部完成】`,
+  ])
+  writeFiles(join(enabled, 'demo'), { 'SKILL.md': skillText('demo'), 'scripts/a.py': whole })
+  const file = () => readFileSync(join(dir, 'scripts/a.py'), 'utf8')
+  expect(await finish({ name: '', baseSkill: 'demo' })).toMatchObject({ ok: true })
+  expect(file()).toBe(better)
+  expect(backend.payloads('session.prompt')[1].content[0].text).toContain('没有保存：scripts/a.py')
 })
 
 test('after a restart of the backend the work goes on as soon as it is up, from what has come', async () => {

@@ -99,19 +99,27 @@ test.each<[string, boolean, object]>([
   expect(requests).toHaveLength(4)
 })
 
-test.each([true, undefined])('a tail is joined to what the limit has cut, also where append is %s', async append => {
-  const { finish, dir } = await direct(({ index }, dir) => {
-    const path = join(dir, 'scripts', 'a.py')
-    if (index === 0)
-      return [
-        ...saveSkill(dir),
-        ...callTools(['save_file', `{"path":"${path}","content":"import sys\\nrows = [1, 2]\\nprint(`]),
-        LIMIT,
-      ]
-    return index === 1 ? callTools(['save_file', { path, content: '# 前面的代码不变\nsum(rows))\n', append }]) : '好'
-  })
-  expect(await finish()).toMatchObject({ ok: true })
-  expect(readFileSync(join(dir, 'scripts', 'a.py'), 'utf8')).toBe('import sys\nrows = [1, 2]\nprint(sum(rows))\n')
+const CUT = ['import sys', 'rows = [1, 2]', 'for row in rows:', '    print(ro'].join('\n')
+const GONE_ON = CUT.replace('print(ro', 'print(row * 2)\n')
+
+test.each([
+  ['goes on', 'w * 2)\n'],
+  ['says that the rest is there', '# 前面的代码不变\nw * 2)\n'],
+  ['writes the last line again', '    print(row * 2)\n'],
+  ['begins anew', GONE_ON],
+  ['begins anew in other words', GONE_ON.replace('import sys', 'import sys, os')],
+])('to what the limit has cut, a model %s, with and without append', async (_what, content) => {
+  for (const append of [true, undefined]) {
+    const { finish, dir } = await direct(({ index }, dir) => {
+      const path = join(dir, 'scripts', 'a.py')
+      const cut = JSON.stringify({ path, content: CUT }).slice(0, -2)
+      if (index === 0) return [...saveSkill(dir), ...callTools(['save_file', cut]), LIMIT]
+      return index === 1 ? callTools(['save_file', { path, content, append }]) : '好'
+    })
+    expect(await finish()).toMatchObject({ ok: true })
+    const whole = content.includes('os') ? content : GONE_ON
+    expect(readFileSync(join(dir, 'scripts', 'a.py'), 'utf8')).toBe(whole)
+  }
 })
 
 const STEPS = ['1. 读取销售表。', '2. 按部门汇总。', '3. 运行 scripts/a.py。', '4. 写出周报。', '5. 核对合计。'].join(

@@ -121,21 +121,30 @@ function withRest(file: string, text: string, old: string, { baseText, requireme
 
 /**
  * Asked to go on, some models begin anew, perhaps in other words, and some say first that the rest is as before. Whoever
- * begins anew repeats a good part of the lines.
+ * begins anew has the first lines again, and a good part of all.
  */
 function goOn(before: string, more: string): string {
   const beginning = before.trimStart().slice(0, 20).trimEnd()
   if (!beginning || more.trimStart().startsWith(beginning)) return more
   const lines = linesIn(before)
   const again = new Set(linesIn(more))
-  const isAnew = lines.filter(line => again.has(line)).length * REPEATED > lines.length
-  return isAnew ? more : joinAnswer(before, withoutLeftOut(more))
+  const repeated = lines.filter(line => again.has(line))
+  const isAnew = repeated.length * 3 > lines.length && lines.slice(0, 3).some(line => again.has(line))
+  return isAnew ? more : joinLines(before, withoutLeftOut(more))
 }
 
-const REPEATED = 3
-/** Lines of a bracket or a word say little. */
-const linesIn = (text: string): string[] =>
-  text.split('\n').flatMap(line => (line.trim().length > 3 ? line.trim() : []))
+/** Many write the line again in which they were cut. */
+function joinLines(before: string, more: string): string {
+  const last = before.slice(before.lastIndexOf('\n') + 1).trim()
+  const isAgain = last.length >= SHORTEST_LINE && more.trimStart().startsWith(last)
+  return isAgain ? before.trimEnd().slice(0, -last.length) + more.trimStart() : joinAnswer(before, more)
+}
+
+/** A bracket or a word says little. */
+const SHORTEST_LINE = 4
+const linesIn = (text: string): string[] => [
+  ...new Set(text.split('\n').flatMap(line => (line.trim().length >= SHORTEST_LINE ? line.trim() : []))),
+]
 
 export async function execRunScript(args: Arguments, { dir, own }: Folder, signal: AbortSignal, userDataDir: string) {
   const given = trimmed(args.script)
