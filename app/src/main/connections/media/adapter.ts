@@ -148,17 +148,18 @@ export function resolveUrl(baseURL: string, address: string | undefined, { id = 
   return isWebAddress(path) ? path : `${base}${path.startsWith('/') ? '' : '/'}${path}`
 }
 
+const WORK = ['', '已', '任务', '生成', '处理', '执行', '任务执行', '视频生成', '图片生成', '合成', '渲染']
+/** "成功" and "任务成功" alike, but not "提交成功". */
+const ofWork = (...ends: string[]): string => WORK.flatMap(work => ends.map(end => work + end)).join('|')
+
 /** As relays word them too. */
 const STATES = {
-  succeeded:
-    'succeed|success|successful|completed|complete|done|finished|finish|ready|成功|完成|已完成|已成功|生成成功|生成完成|任务成功|任务完成|处理完成',
-  failed:
-    'fail|failure|error|rejected|timeout|失败|已失败|生成失败|任务失败|处理失败|错误|出错|异常|已拒绝|审核不通过|未通过审核',
+  succeeded: `succeed|success|successful|completed|complete|done|finished|finish|ready|${ofWork('成功', '完成', '完毕')}`,
+  failed: `fail|failure|error|rejected|timeout|${ofWork('失败', '出错', '异常', '错误')}|审核失败|审核不通过|提交失败|已拒绝`,
   canceled: 'cancel|cancelled|expired|aborted|取消|已取消|已过期|已终止',
-  running:
-    'processing|in_progress|in progress|generating|rendering|starting|started|active|处理中|进行中|生成中|执行中|渲染中|运行中',
+  running: `processing|in_progress|in progress|generating|rendering|starting|started|active|${ofWork('中')}|进行中|运行中`,
   queued:
-    'queueing|queue|in_queue|pending|submitted|created|waiting|throttled|not_start|排队|排队中|等待中|待处理|已提交|已创建',
+    'queueing|queue|in_queue|pending|submitted|created|waiting|throttled|not_start|排队|排队中|等待中|待处理|已提交|已创建|提交成功',
 }
 
 /** Nobody needs a word for a result that is there. Without one, an unclear word means that the vendor is still at work. */

@@ -258,6 +258,8 @@ test.each([
   ['生成完成（100%）', 'succeeded'],
   ['【失败】内容违规', 'failed'],
   ['FAILURE', 'failed'],
+  ['任务执行失败', 'failed'],
+  ['提交成功', 'queued'],
   ['已取消', 'canceled'],
   ['in_progress', 'running'],
   ['尚未成功', 'running'],
