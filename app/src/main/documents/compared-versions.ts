@@ -4,8 +4,8 @@ import { statOf } from '../../system/lenient-files'
 import { askWorker } from '../../system/workers'
 import type { Comparisons } from './compared-versions.worker'
 import { readWholeText } from './document-text'
-import type { Loss } from './revision/loss'
 import type { Origin } from './revision/origin'
+import type { Loss } from './revision/versions'
 
 const KINDS: Record<string, Parameters<typeof readWholeText>[0]> = {
   '.docx': 'docx',

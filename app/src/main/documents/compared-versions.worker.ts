@@ -1,9 +1,8 @@
 /** Compares versions of documents beside the event loop: long ones take seconds. */
 import { parentPort, workerData } from 'node:worker_threads'
-import { keepsChanges } from './revision/kept-changes'
-import { lossIn } from './revision/loss'
 import { originOf } from './revision/origin'
 import { shareOfLines } from './revision/shared-lines'
+import { keepsChanges, lossIn } from './revision/versions'
 
 const comparisons = { keepsChanges, lossIn, originOf, shareOfLines }
 

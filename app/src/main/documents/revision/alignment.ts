@@ -59,9 +59,17 @@ function aligned(old: readonly Spoken[], version: readonly Spoken[], left: numbe
         : others(restLeft, restRight),
     )
   return parted(old, version, left, right, numbered, (ownLeft, ownRight) =>
-    compare(ownLeft, ownRight, (restLeft, restRight) => parted(old, version, restLeft, restRight, unnumbered, compare)),
+    compare(ownLeft, ownRight, (restLeft, restRight) =>
+      parted(old, version, restLeft, restRight, unnumbered, (lastLeft, lastRight) =>
+        compare(lastLeft, lastRight, inOrder),
+      ),
+    ),
   )
 }
+
+/** Of a long text that has changed throughout, as many lines are the same ones. */
+const inOrder: Fill = (left, right) =>
+  left.length === right.length ? right.map((at, index): Pair => [at, left[index]!]) : []
 
 /** Forms and tables repeat their lines so often that none of them parts the text. */
 function withoutSameEnds(

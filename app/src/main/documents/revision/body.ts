@@ -1,6 +1,5 @@
 /** A text in whatever form it has: lines that can be compared, and what stands around them. */
 
-import type { Plan } from './changes'
 import type { Line } from './lines'
 
 export interface Piece {
@@ -45,6 +44,22 @@ export interface Changed {
   known: number
   /** What the version lacks and the text still has, though the version has what stands around it. */
   kept: string[]
+}
+
+/** What a new version changes in a text. Lines are named by their places in the text and in the version. */
+export interface Plan {
+  reworded: Map<number, number>
+  removed: Set<number>
+  /** Behind a line of the text, or -1 for its beginning. */
+  added: Map<number, number[]>
+  /** All lines of the text in their new order, where the version has moved some. */
+  order: number[] | undefined
+  /** Of the version: no place was found for them. */
+  unplaced: number[]
+  /** How much of the version was found in the text. */
+  known: number
+  /** Of the text: the version, which has what stands around them, lacks them. */
+  kept: number[]
 }
 
 interface Place {
@@ -130,6 +145,7 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
     )
   )
     changes++
+  leaveNoBlankRows(pieces, sources, shortened)
   const blocks = new Map<number, string>()
   for (const [index, { block }] of pieces.entries()) blocks.set(block, (blocks.get(block) ?? '') + sources[index])
   for (const block of shortened) blocks.set(block, body.left?.(blocks.get(block)!) ?? blocks.get(block)!)
@@ -168,6 +184,15 @@ function linesNow(
   for (const [own, at] of reworded) if (!change(places[own]!, version[at])) unplaced.push(at)
   for (const own of removed) change(places[own]!, undefined)
   return changed
+}
+
+/** Of a table that has lost all that it said. */
+function leaveNoBlankRows(pieces: readonly Piece[], sources: string[], shortened: ReadonlySet<number>): void {
+  for (const block of shortened) {
+    const rows = [...pieces.keys()].filter(at => pieces[at]!.block === block && pieces[at]!.lines.length > 0)
+    const isBlank = (at: number) => pieces[at]!.lines.every(({ text, cells }) => cells && !text.trim())
+    if (rows.every(at => sources[at] === '' || isBlank(at))) for (const at of rows) if (isBlank(at)) sources[at] = ''
+  }
 }
 
 /** Puts rows of one table into another order, and answers whether there was any. Merged cells keep theirs together. */

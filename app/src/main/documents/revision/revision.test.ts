@@ -10,6 +10,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
 import { changedText } from '.'
+import { holdsAllOf } from './shared-lines'
 import { changedWordFile } from './word-file'
 
 const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`
@@ -531,4 +532,109 @@ test('so do two who have changed a row each of a table that has nothing but figu
     true,
   )
   expect(content).toBe('编号,单价\n1,421\n2,531\n')
+})
+
+const KEY = '答案\n\n1. B\n2. C\n3. B\n4. √\n5. ×\n'
+const STEPS = '- [ ] 采购\n- [x] 验收\n'
+const FILES = '# 资料管理办法\n\n## 资料收集\n\n每月交资料。\n\n## 资料借阅\n\n借阅要登记。\n'
+const RANKS = '| 姓名 | 分 |\n| --- | --- |\n| 王芳 | 81 |\n| 李强 | 92 |\n'
+
+test.each([
+  ['an answer by its number', KEY, '第2题改成B', '2. B', KEY.replace('2. C', '2. B')],
+  ['a sign that answers', KEY, '第5题改成对', '5. √', KEY.replace('×', '√')],
+  ['a tick', STEPS, '采购已完成', '- [x] 采购', STEPS.replace('[ ]', '[x]')],
+  [
+    'the marks of a title beside another change',
+    '按照安全管理办法执行。\n\n每月检查一次。\n',
+    '加上书名号，改成每周',
+    '按照《安全管理办法》执行。\n\n每周检查一次。\n',
+    '按照《安全管理办法》执行。\n\n每周检查一次。\n',
+  ],
+  ['a name in headings too', FILES, '统一改为档案', FILES.replaceAll('资料', '档案'), FILES.replaceAll('资料', '档案')],
+  [
+    'no heading that is only left out',
+    FILES,
+    '统一改为档案',
+    '每月交档案。\n\n借阅要登记。',
+    FILES.replace('交资料', '交档案'),
+  ],
+  [
+    'the order of rows',
+    RANKS,
+    '按分数排序',
+    '| 姓名 | 分 |\n|---|---|\n| 李强 | 92 |\n| 王芳 | 81 |',
+    RANKS.replace(/(\| 王.*\n)(\| 李.*\n)/, '$2$1'),
+  ],
+])('a version changes %s', (_what, text, wish, version, wanted) => {
+  expect(changedText(text, version, wish)).toMatchObject({ content: wanted, unplaced: [] })
+})
+
+test('a change that fits several places alike is told', () => {
+  const towers = ['甲', '乙', '丙'].map(name => `# ${name}楼\n\n每天巡查一次。\n`).join('\n')
+  expect(changedText(towers, '每天巡查两次。', '改成两次')).toMatchObject({
+    content: towers,
+    unplaced: ['每天巡查两次。'],
+  })
+  const { content } = changedText(towers, '每天巡查两次。', '乙楼改成两次')
+  expect(content).toBe(towers.replace(/(?<=乙楼\n\n).*/, '每天巡查两次。'))
+})
+
+const cell = (text: string, merge = '') =>
+  `<w:tc><w:tcPr>${merge}</w:tcPr>${text ? paragraph(run(text)) : '<w:p/>'}</w:tc>`
+const MERGED = `<w:tbl><w:tblPr/><w:tr>${cell('销售部', '<w:vMerge w:val="restart"/>')}${cell('王芳')}${cell('81')}</w:tr><w:tr>${cell('', '<w:vMerge/>')}${cell('李强')}${cell('92')}</w:tr></w:tbl>`
+const BOXES = ['合格', '不合格'].map(
+  (text, at) =>
+    `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${at}"/></w14:checkbox></w:sdtPr><w:sdtContent>${run(at ? '☑' : '☐')}</w:sdtContent></w:sdt>${run(text)}`,
+)
+const LOOK = '<w:rPr><w:sz w:val="32"/></w:rPr>'
+
+/** What stands in a cell that is merged into the one above it is never seen, and neither is hidden text. */
+test.each([
+  [
+    'a row whose first cell is merged',
+    paragraph(run('成绩')) + MERGED,
+    '成绩\n\n| 销售部 | 王芳 | 81 |\n|---|---|---|\n| 销售部 | 李强 | 95 |',
+    (xml: string) => xml.replace('92', '95'),
+  ],
+  [
+    'a box that Word stores as ticked',
+    paragraph(...BOXES),
+    '☑合格☐不合格',
+    (xml: string) =>
+      xml
+        .replace(/"[01]"/g, tick => (tick === '"0"' ? '"1"' : '"0"'))
+        .replace(/[☐☑]/g, tick => (tick === '☐' ? '☑' : '☐')),
+  ],
+  [
+    'a line beside hidden text',
+    paragraph(run('第一段说明。', LOOK), run('这里请法务部门仔细确认一下', '<w:rPr><w:vanish/></w:rPr>')),
+    '第一段说明。\n\n新加的一段。',
+    (xml: string) => xml + paragraph(run('新加的一段。', LOOK)),
+  ],
+])('%s', async (_what, body, text, wanted) => {
+  const file = writeWordXml(join(scratchDir(), 'old.docx'), body)
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '改一下' })) pieces.push(piece)
+  expect(strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)).toContain(wanted(body))
+})
+
+test('new text from another Word file looks like its neighbours', async () => {
+  const line = (text: string) => paragraph(run(text, LOOK))
+  const [old, version] = ['old', 'version'].map(name => join(scratchDir(), `${name}.docx`)) as [string, string]
+  writeWordXml(old, line('一、三点开会。') + line('二、请准时参加。'))
+  writeWordXml(
+    version,
+    ['一、三点开会。', '二、请准时参加。', '三、请带笔记本。'].map(text => paragraph(bold(text))).join(''),
+  )
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file: old, version: { file: version }, wish: '加一条' }))
+    pieces.push(piece)
+  expect(strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)).toContain(line('三、请带笔记本。'))
+})
+
+test('a line of a merged text stands for one line only', () => {
+  const [first, second] = ['1号泵房每周检修一次，由甲班负责。', '2号泵房每周检修一次，由甲班负责。']
+  expect(holdsAllOf([first, second], `${first}\n${second}`)).toBe(true)
+  expect(holdsAllOf([first, second], first)).toBe(false)
+  expect(holdsAllOf([first, first], first)).toBe(true)
 })

@@ -1,17 +1,47 @@
 /**
- * Whether what somebody has changed in a text is still there after another's work on it. That may have changed the same
- * places on purpose, but nobody who knows them writes there what stood there before.
+ * What has become of a text in a new version: what it has lost, for whoever decides what becomes of the earlier one, and
+ * whether another's changes are still in it.
  */
 import { matchLines } from './alignment'
 import { saysTheSame, spokenOf } from './lines'
+import { planOf } from './plan'
 import { linesIn } from './text-body'
 import { Wish } from './wish'
 import { type Difference, differencesIn } from './wording'
 
+/** `little` was said otherwise, or wasn't wanted any more; `more` is gone than was asked for. */
+export type Loss = 'nothing' | 'little' | 'more'
+
+/** `wish` is what the user wants changed. */
+export function lossIn(earlier: string, now: string, wish: string): Loss {
+  if (hasAllLines(earlier, now)) return 'nothing'
+  const [old, version] = [linesIn(withEnds(earlier)), linesIn(withEnds(now))]
+  const { reworded, removed } = planOf(old, version, new Wish(wish, old))
+  const found = new Set(matchLines(old.map(spokenOf), version.map(spokenOf)).values())
+  return old.every((_line, at) => found.has(at) || reworded.has(at) || removed.has(at)) ? 'little' : 'more'
+}
+
+/** Lines that both have: what is new before the first known line stands in the place of what stood there. */
+const withEnds = (text: string): string => `＜ beginning ＞\n${text}\n＜ end ＞`
+
+/** As often as they stood there: two similar tables may share their heading. */
+function hasAllLines(earlier: string, now: string): boolean {
+  const counts = new Map<string, number>()
+  for (const line of now.split('\n')) counts.set(line.trim(), (counts.get(line.trim()) ?? 0) + 1)
+  return earlier.split('\n').every(each => {
+    const line = each.trim()
+    const left = counts.get(line) ?? 0
+    counts.set(line, left - 1)
+    return line === '' || left > 0
+  })
+}
+
 /** Characters between two differences that belong together. */
 const ONE_PLACE = 2
 
-/** `theirs` is what somebody has made of `base`, `now` what has become of that, and `wish` what was to be changed in it. */
+/**
+ * Others may have changed the same places on purpose, but nobody who knows them writes there what stood there before.
+ * `theirs` is what somebody has made of `base`, `now` what has become of that, and `wish` what was to be changed in it. */
 export function keepsChanges(base: string, theirs: string, now: string, wish: string): boolean {
   const [old, changed, result] = [saidIn(base), saidIn(theirs), saidIn(now)]
   const oldOf = matchLines(spokenIn(old), spokenIn(changed))

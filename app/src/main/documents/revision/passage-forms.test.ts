@@ -1,0 +1,50 @@
+/** Each way in which models show two changes brings in both, and nothing of the way itself. */
+import { expect, test } from 'vitest'
+import { changedText } from '.'
+
+const PAYMENT = '第二条 付款期限为30天。'
+const PENALTY = '第三条 违约金为1%。'
+const CONTRACT = `采购合同\n\n第一条 交货期为三十日。\n\n${PAYMENT}\n\n${PENALTY}\n\n第四条 争议提交仲裁。\n`
+const [LATER, MORE] = [PAYMENT.replace('30', '45'), PENALTY.replace('1%', '3%')]
+const records = [
+  { original: PAYMENT, revised: LATER },
+  { original: PENALTY, revised: MORE },
+]
+
+test.each([
+  ['pairs', `【原文】${PAYMENT}\n【改为】${LATER}\n【原文】${PENALTY}\n【改为】${MORE}\n【完】`],
+  [
+    'pairs with remarks in and behind them',
+    `**【原文】** ${PAYMENT}\n**【改为】** ${LATER}\n\n**【原文】** ${PENALTY}\n**【改为】** ${MORE}（由1%提高到3%）\n\n以上两处已按您的要求修改，其他条款保持不变。`,
+  ],
+  ['half quotations', '【原文】30天\n【改为】45天\n【原文】1%\n【改为】3%'],
+  ['English labels', `Original: ${PAYMENT}\nRevised: ${LATER}\n\nOriginal: ${PENALTY}\nRevised: ${MORE}`],
+  ['labels in one line', `[Original] ${PAYMENT} / [Revised] ${LATER}\n[Original] ${PENALTY} / [Revised] ${MORE}`],
+  ['a table', `| 序号 | 原条款 | 修改后 |\n|---|---|---|\n| 1 | ${PAYMENT} | ${LATER} |\n| 2 | ${PENALTY} | ${MORE} |`],
+  ['records', `\`\`\`json\n${JSON.stringify({ changes: records }, null, 2)}\n\`\`\``],
+  [
+    'a diff',
+    `\`\`\`diff\n--- a/合同\n+++ b/合同\n@@ -3,3 +3,3 @@\n-${PAYMENT}\n-${PENALTY}\n+${LATER}\n+${MORE}\n 第四条 争议提交仲裁。\n\`\`\``,
+  ],
+  ['a diff without a fence', `- ${PAYMENT}\n+ ${LATER}\n- ${PENALTY}\n+ ${MORE}`],
+  ['struck words', `${PAYMENT.replace('30天', '~~30天~~**45天**')}\n\n${PENALTY.replace('1%', '~~1%~~**3%**')}`],
+  ['the changed part alone', `（前略）\n\n${LATER}\n\n${MORE}\n\n（后略）`],
+  [
+    'a text that was begun again',
+    `采购合同\n\n第一条 交货期为三十日。\n\n第二条 付款\n\n${CONTRACT.replace('30', '45').replace('1%', '3%')}`,
+  ],
+])('%s', (_what, answer) => {
+  const { content, unplaced } = changedText(CONTRACT, answer, '付款期限改为45天，违约金改为3%')
+  expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
+})
+
+test('a table of changes in the text itself is text', () => {
+  const record = '# 修订记录\n\n| 修改前 | 修改后 |\n| --- | --- |\n| 三十日 | 六十日 |\n'
+  const version = record.replace('六十日 |', '九十日 |')
+  expect(changedText(record, version, '六十日改成九十日').content).toBe(version)
+})
+
+test('a part of a figure is another figure, and what no pair finds is told', () => {
+  const text = '运输量为100吨，误差1.1%。\n'
+  expect(changedText(text, '【原文】1%\n【改为】3%', '损耗率改成3%')).toMatchObject({ content: text, unplaced: ['3%'] })
+})
