@@ -98,6 +98,10 @@ test.each([
 
 test.each([
   ['继续把剩下的三章写完', true],
+  ['继续把标书写完', true],
+  ['接着昨天的写', true],
+  ['继续，别停', true],
+  ['继续写第三章', 'unclear'],
   ['继续编制投标文件', true],
   ['continue with the rest', true],
   ['继续，封面换成蓝色', true],

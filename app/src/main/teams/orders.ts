@@ -32,7 +32,7 @@ const DOING = '(?:写|做|干|弄|搞|办|跑|忙|来|执行|进行)'
 /** In the tables, "做" stands for any such verb, "…" for a few words, and what is in brackets may be left out. */
 const patternOf = (sentence: string): string =>
   sentence
-    .split(/(…|（.+?）)/)
+    .split(/(…|（[^（）]*）)/)
     .map(part => (part === '…' ? '.{0,30}' : part.startsWith('（') ? `(?:${plain(part)})?` : plain(part)))
     .join('')
     .replaceAll('做', DOING)
@@ -175,7 +175,7 @@ export const isStopFor = (reply: JsonObject | null | undefined, said: string): b
 
 const GOING_ON = /^(?:继续|接着|恢复|resume|continue)(?:with)?/
 /** Words for the work that was interrupted. */
-const LEFT = /剩|上次|刚才|中断|未完成|没写完|没做完|rest\b|unfinished/
+const LEFT = /剩|上次|刚才|昨天|之前|中断|未完成|没写完|没做完|[写做弄搞编画]完$|rest\b|unfinished/
 
 /** Whether a text asks to go on with the interrupted work. `unclear` where it only may. */
 export function resumes(text: string, interruptedGoal: string): boolean | 'unclear' {

@@ -66,7 +66,7 @@ function takeDecision(round: TeamRound, { accept, feedback }: Decision): void {
 }
 
 /** Without the goal that it was added to. */
-const lastSaidIn = ({ userText }: TeamRound): string => userText.split(/\n【用户[^】]*】/).at(-1)!
+const lastSaidIn = ({ userText }: TeamRound): string => userText.split(/\n【用户[^\n】]{0,20}】/).at(-1)!
 
 /** Questions that were asked before have had their answer, which is in the goal. */
 async function pmDecompose(
