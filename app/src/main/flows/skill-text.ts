@@ -176,6 +176,7 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
       line,
       ...(node.kind === 'loop' ? loopRemarks(node, words) : []),
       ...cut.map(({ title }) => words.needsText(title)),
+      node.unclear && words.unclear,
       node.onError === 'continue' && words.mayFail,
       roads[index],
     ]

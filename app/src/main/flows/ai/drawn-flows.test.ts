@@ -131,6 +131,7 @@ const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string | ((quest
   ['prose', { cond: '这笔钱是不是太多' }, `应该是：${JSON.stringify(BY_AMOUNT)}`],
   ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, JSON.stringify(BY_AMOUNT)],
   ['a value that no step gives', { cond: { ...BY_AMOUNT, left: '{{合计}}' } }, JSON.stringify(BY_AMOUNT)],
+  ['the example', { cond: { left: '{{变量名}}', op: '==', right: '比较值' } }, JSON.stringify(BY_AMOUNT)],
   ['exits', { yes: '金额高', no: '金额低' }, question => (question.includes('金额高') ? '让我想想……\n是' : '**no**')],
   ['missing exits', { yes: '', no: undefined }, question => (question.includes('「n3」') ? 'yes' : 'no')],
 ]
@@ -156,6 +157,18 @@ test.each(DOUBTS)(
     expect(await flows.test(flows.save(open).id, inputs)).toMatchObject({ ok: false, vars: { 结果: [] } })
   },
 )
+
+test('what no step gives is the user’s to fill in, where the model says so when it is asked', async () => {
+  const { flows, flowAi, ...services } = flowServices()
+  const cond = { left: '{{模式}}', op: '==', right: '快速' }
+  await connectModel(services, ({ body: { messages } }) =>
+    messages[0]!.content.includes('没看清') ? JSON.stringify(cond) : drawn(EXPENSES, { cond, yes: '是', no: '否' }),
+  )
+  const { id } = flows.save(await flowAi.plan({ text: '快速模式就先办' }))
+  expect(flows.inputNames(flows.existing(id))).toEqual(['清单', '模式'])
+  const { vars } = await flows.test(id, { 清单: '["甲"]', 模式: '快速' })
+  expect(vars!.结果).toEqual([{ 办理: '办' }])
+})
 
 test('a unit to compare with is asked about, and stays where the values have it too', async () => {
   const { flows, flowAi, ...services } = flowServices()

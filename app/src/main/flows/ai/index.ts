@@ -1,7 +1,8 @@
 /**
- * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how; `build.ts` makes a
- * graph of whatever it answers, for which `reply-fields.ts` reads each step and `reply-nodes.ts` makes a node of it. Of a
- * repair, `corrections.ts` keeps only what was really changed.
+ * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how, and what each tool gives
+ * back (`tool-returns.ts`). `own-words.ts` reads by what the drawing decides, and asks again for what nobody can read;
+ * `build.ts` makes a graph of the rest, whatever it is, for which `reply-fields.ts` reads each step and `reply-nodes.ts`
+ * makes a node of it. Of a repair, `corrections.ts` keeps only what was really changed.
  */
 
 import type { FlowValues, FlowView } from '../../../shared/flows'

@@ -3,10 +3,10 @@ import type { ToolView } from '../../../shared/tools'
 import { textInFile } from '../../../system/lenient-files'
 import { truncate } from '../../../system/util'
 
-const MOST_CHARS = 400
+const MOST_CHARS = 300
 
 /** Objects that are returned, or made for a list that is. */
-const MADE = /\breturn\s*\(?\s*(?=\{)|=>\s*\(\s*(?=\{)|\.push\(\s*(?=\{)/g
+const MADE = /\breturn\s{0,9}(?:\(\s{0,9})?(?=\{)|=>\s?\(\s{0,9}(?=\{)|\.push\(\s{0,9}(?=\{)/g
 
 /** Up to the brace that closes it. Of a long one its beginning says enough. */
 function objectAt(code: string, begin: number): string {
@@ -19,8 +19,10 @@ function objectAt(code: string, begin: number): string {
 }
 
 function objectsIn(code: string): string[] {
-  const named = [...code.matchAll(/\breturn\s+([A-Za-z_$][\w$]*)\s*;?\s*$/gm)].map(([, name]) => name!)
-  const begun = [...code.matchAll(/\b([A-Za-z_$][\w$]*)\s*=\s*(?=\{)/g)].filter(([, name]) => named.includes(name!))
+  const named = [...code.matchAll(/\breturn ([A-Za-z_$][\w$]{0,40});?\r?$/gm)].map(([, name]) => name!)
+  const begun = [...code.matchAll(/\b(?:const|let|var) ([A-Za-z_$][\w$]{0,40}) ?= ?(?=\{)/g)].filter(([, name]) =>
+    named.includes(name!),
+  )
   const begins = [...code.matchAll(MADE), ...begun].map(({ 0: mark, index }) => index + mark.length)
   const objects = begins.map(begin => objectAt(code, begin).replace(/\s+/g, ' '))
   return [...new Set(objects)].filter(object => !/\b(?:ok|success)\s*:\s*false\b/.test(object))

@@ -79,6 +79,9 @@ export interface Names {
   inputs?: readonly string[]
 }
 
+/** Some models copy it from their prompt. */
+const EXAMPLE = '变量名'
+
 /** A text says what isn't clear. */
 function readCondition({ left, op: given, right }: Written, { made, inputs }: Names): FlowCondition | string {
   if (!left) return '没说判断什么'
@@ -86,7 +89,7 @@ function readCondition({ left, op: given, right }: Written, { made, inputs }: Na
   if (!op) return `看不出怎么比较（写的是「${inWords(given)}」）`
   const isMade = (name: string) => made.has(headOf(name))
   const subject = withBraces(left, () => true)
-  const unknown = inputs && namesIn(subject).find(name => !isMade(name) && !inputs.includes(name))
+  const unknown = namesIn(subject).find(name => !isMade(name) && (name === EXAMPLE || inputs?.includes(name) === false))
   if (unknown) return `按「${unknown}」判断，但没有哪一步给出它`
   if (!needsRight(op)) return { left: subject, op, right: '' }
   if (NOTHING.test(right)) {
@@ -104,8 +107,8 @@ function unitIn({ op, right }: FlowCondition): string | undefined {
 }
 
 function questionFor(doubt: string, { made }: Names): string {
-  const known = `前面的步骤给出的变量有：${[...made].join('、')}`
-  const form = '{"left":"{{变量名}}","op":"比较方式","right":"比较值"}'
+  const known = `前面的步骤给出的变量有：${[...made].join('、')}；运行前由用户填写的，写用户要填的名称`
+  const form = `{"left":"{{${EXAMPLE}}}","op":"比较方式","right":"比较值"}`
   return `${doubt}。${known}。请只输出这一步的条件：${form}，op 只能是 ${OPS.join(' ')}。`
 }
 
@@ -126,7 +129,8 @@ export async function withCondition(
   if (isUnclear) return unclearly(doubt)
   const answer = readObject(await ask(questionFor(doubt, names)).catch(() => ''), 'last').object
   const second = answer && conditionIn({ cond: graphIn(answer) })
-  const clear = second && !isJoined(second) ? readCondition(second, names) : first
+  // What no step gives then is the user's to fill in.
+  const clear = second && !isJoined(second) ? readCondition(second, { made: names.made }) : first
   const cond = typeof clear === 'string' ? first : clear
   return typeof cond === 'string' ? unclearly(cond) : { ...step, cond }
 }
