@@ -131,10 +131,10 @@ def mark_in(text, marks):
 
 def claims_in(report, marks, names):
     """Which mark a report gives to each picture that it names."""
-    a_name = '|'.join(re.escape(name) for name in sorted(names, key=len, reverse=True))
+    any_name = '|'.join(re.escape(name) for name in sorted(names, key=len, reverse=True))
     claims, pieces = {}, []
     for line in report.splitlines():
-        parts = re.split('(%s)' % a_name, line, flags=re.I)
+        parts = re.split('(%s)' % any_name, line, flags=re.I)
         files, texts = parts[1::2], parts[0::2]
         if len(set(map(str.lower, files))) == 1:
             around = ' '.join(texts)

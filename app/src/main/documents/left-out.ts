@@ -26,7 +26,7 @@ function lacksText(version: string, old: string): boolean {
 }
 
 /** A comment may say it of the line above. */
-const ABOUT_ABOVE = /^[^\p{L}]*(?:同[上前]|same(?: as (?:above|before))?|unchanged|不变)?[^\p{L}]*$/iu
+const ABOUT_ABOVE = /^(?:同[上前]|same(?: as (?:above|before))?|unchanged|不变)?$/i
 
 /** The same of a script. Only lines that the old one has, word by word, tell a place in it. */
 export function wholeCode(version: string, old: string): string | undefined {
@@ -36,7 +36,9 @@ export function wholeCode(version: string, old: string): string | undefined {
   const known = new Set(before.map(line => line.trim()))
   const isShorter = version.length < old.length
   const isLeftOut = (line: string) =>
-    isLeftOutCode(line) && !known.has(line.trim()) && (isShorter || !ABOUT_ABOVE.test(line))
+    isLeftOutCode(line) &&
+    !known.has(line.trim()) &&
+    (isShorter || !ABOUT_ABOVE.test(line.replace(/[^\p{L}]+/gu, ' ').trim()))
   if (!lines.some(isLeftOut)) return version
   const written: string[] = []
   for (let at = 0; at < lines.length; at++) {

@@ -5,7 +5,7 @@
 
 import { cutWhole } from '../../../system/util'
 import { readMarkedText } from '../../documents/document-text'
-import { wishIn } from '../../documents/picture-places'
+import { placesIn, wishIn } from '../../documents/picture-places'
 import type { MarkedText, PicturePlace } from '../../documents/word-file'
 
 export interface PictureMark extends Omit<PicturePlace, 'text'> {
@@ -24,11 +24,14 @@ export const picturesWantedIn = async (document: string): Promise<PictureMark[]>
 
 function pictureMarks({ pictures }: Pick<MarkedText, 'pictures'>): PictureMark[] {
   const marks = pictures.flatMap(({ text, ...place }) => {
-    const wish = wishIn(text)
-    const [label = '', number = ''] = NUMBER.exec(wish) ?? []
-    const mark = { ...place, number, wish: keywordOf(number ? wish.slice(label.length) : text) }
+    const isPlace = placesIn(text).length > 0
+    const said = wishIn(text)
+    // "在此插入图片" leaves open of what.
+    const wish = isPlace && said === text ? '' : said
+    const [label = '', number = ''] = (isPlace && NUMBER.exec(wish)) || []
+    const mark = { ...place, number, wish: keywordOf(wish.slice(label.length)) }
     // "【备注】" in bold asks for nothing.
-    return mark.wish || wish !== text || number ? [mark] : []
+    return mark.wish || isPlace ? [mark] : []
   })
   const isNumbered = !marks.some(({ number }, at) => !number || marks.findIndex(mark => mark.number === number) < at)
   return isNumbered ? marks : marks.map((mark, at) => ({ ...mark, number: String(at + 1) }))

@@ -282,7 +282,7 @@ d.save(args[0])`
     [6, 2, 1, 3, 5, 4, 7].map(number => `图${number}_x.png`),
   )
   expect(marks.map(({ number, wish }) => number + wish)).toEqual([
-    ...['1塔吊', '2基坑', '3crane', '4围挡', '5配电箱', '6临时道路', '7在此插入图片'],
+    ...['1塔吊', '2基坑', '3crane', '4围挡', '5配电箱', '6临时道路', '7'],
   ])
   expect(result).toMatchObject({ inserted: 6, left: ['图5_x.png'] })
   const texts = paragraphsOf(document)
