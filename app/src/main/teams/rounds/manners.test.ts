@@ -187,6 +187,18 @@ test.each<[string, Reply, string]>([
   expect(team.chat()).not.toContain('契约已完成')
 })
 
+test.each<[string, Reply, RegExp]>([
+  ['remarks（审核意见）', ['不会再问'], /甲 的审核意见/],
+  ['给用户看的话', ['remarks'], /甲 的审核意见/],
+  ['给用户看的话', ['说不好'], /先按文档的一章处理：甲、乙。/],
+])('who makes "%s" is asked about once, for all', async (makes, again, told) => {
+  const plan = planOf('甲 乙 丙', {}, { 甲: { makes }, 乙: { makes } })
+  const team = await teamAtWork({ plan, again })
+  await team.run(GOAL)
+  expect(team.chat()).toMatch(told)
+  expect(team.askedOf('again')).toHaveLength(makes.startsWith('remarks') ? 0 : 1)
+})
+
 test('a part of a goal that is about a team’s last result goes there, in each manner', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), classify: json({ type: 'modify' }) })
   const { teams } = team.services()

@@ -131,9 +131,6 @@ const MAKES: Choice<Makes> = {
   },
 }
 
-const optional = <Name extends string, Value>(name: Name, value: Value | undefined) =>
-  value === undefined ? {} : ({ [name]: value } as Record<Name, Value>)
-
 const saidOfMakes = (entry: JsonObject): string => textsIn(givenFor(entry, MAKES)).join()
 
 /** Asks for the first wording that isn't clear, for all who have it: a plan may cost no more than one second question. */
@@ -157,28 +154,25 @@ const takenForChapters = (team: TeamRecord, reply: JsonObject): string => {
   return names.length > 0 ? `\n\n计划没有说清这些成员交出的是什么，先按文档的一章处理：${names.join('、')}。` : ''
 }
 
-const readAssignment = (
-  team: TeamRecord,
-  entry: JsonObject,
-  position: number,
-  dependsOn: string[],
-): PlannedAssignment => ({
-  id: `a_${randomHex(8)}_${position}`,
-  memberId: resolveMember(team, entry.memberId),
-  task: taskOf(entry),
-  ...optional('makes', choiceIn(givenFor(entry, MAKES), MAKES.words)),
+function readAssignment(team: TeamRecord, entry: JsonObject, position: number, dependsOn: string[]): PlannedAssignment {
+  const makes = choiceIn(givenFor(entry, MAKES), MAKES.words)
+  const changes = textsIn(entry.changes)
   // Only a list says that there are none: many models fill each field with something.
-  ...optional(
-    'changes',
-    Array.isArray(entry.changes) || textsIn(entry.changes)[0] ? textsIn(entry.changes) : undefined,
-  ),
-  dependsOn,
-  deliverables: fileNamesIn(entry.deliverables),
-  scope: said(entry.scope),
-  forbidden: textsIn(entry.forbidden),
-  estimate: said(entry.estimate),
-  note: said(entry.note),
-})
+  const isTold = Array.isArray(entry.changes) || changes.length > 0
+  return {
+    id: `a_${randomHex(8)}_${position}`,
+    memberId: resolveMember(team, entry.memberId),
+    task: taskOf(entry),
+    ...(makes && { makes }),
+    ...(isTold && { changes }),
+    dependsOn,
+    deliverables: fileNamesIn(entry.deliverables),
+    scope: said(entry.scope),
+    forbidden: textsIn(entry.forbidden),
+    estimate: said(entry.estimate),
+    note: said(entry.note),
+  }
+}
 
 /** Of the members whose results are needed, models also give the place in their own plan: 1, "1,2", "步骤1". */
 function neededMembers(team: TeamRecord, entries: readonly JsonObject[], references: unknown) {
