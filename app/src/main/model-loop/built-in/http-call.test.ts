@@ -54,6 +54,7 @@ test.each([
 
 test.each<[path: string, isSent: boolean, body?: object]>([
   ['/orders?status=', false],
+  ['/orders?status=%20', false],
   ['/orders?status=&force=1', false],
   ['/v2?status=', false],
   ['/orders', false, { ids: [] }],

@@ -10,7 +10,7 @@ import { jsonLike, readableJson } from '../../../system/exact-json'
 import { fetchWithKeys, RedirectError } from '../../../system/fetch-with-keys'
 import { afterSending, isLostBehind, neverSent } from '../../../system/lost-answer'
 import { fileIn, saveReceived } from '../../../system/received-files'
-import { errorText, percentDecoded } from '../../../system/util'
+import { errorText } from '../../../system/util'
 import { keyMask, maskAddress, withoutSecretsOf } from '../../connections/external/masking'
 import { isQuestion } from '../outside-calls'
 import type { ToolArguments } from './context'
@@ -88,9 +88,14 @@ function requestOf({ headers: given }: CalledService, method: string, value: unk
 /** "force" alone says something, and "status=" doesn't. */
 function emptyFilters(path: string, body: unknown): string[] {
   const [, query = ''] = path.replace(/#.*/s, '').split('?')
-  const pairs = query.split('&').filter(pair => pair.endsWith('='))
-  const fields = Object.entries(fieldsOf(body)).filter(([, value]) => saysNothing(value))
-  return [...pairs.map(pair => percentDecoded(pair.slice(0, -1))), ...fields.map(([name]) => name)]
+  const pairs = new URLSearchParams(
+    query
+      .split('&')
+      .filter(pair => pair.includes('='))
+      .join('&'),
+  )
+  const given = [...pairs, ...Object.entries(fieldsOf(body))]
+  return given.flatMap(([name, value]) => (saysNothing(value) ? name : []))
 }
 
 interface Called {
