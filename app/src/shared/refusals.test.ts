@@ -12,6 +12,7 @@ const DONE = [
   { Response: { RequestId: 'a', InstanceId: 'b' } },
   { message: 'Order created' },
   { id: 5, status: 'rejected' },
+  { id: 5, state: 'failure' },
   { id: 5, name: '张三', error: null, errors: [] },
   { code: 0, data: { success: 3, failed: 0 } },
   { errors: false, items: [{ index: { _id: '1', status: 201 } }] },

@@ -53,7 +53,7 @@ const isEnvelope = named(/^(?:data|results?|output|body|payload)$|responses?$/i)
 
 const GOOD =
   /^(?:0*|1|2\d\d|[12]0+|true|ok|no ?error|none|null|success\w*|succeed\w*|done|complet\w*|created|accepted|running|pending|无|.*成功)$/i
-/** "Rejected" may be just what somebody wanted. */
+/** "Rejected" may be just what somebody wanted, and so may any state. */
 const BAD_STATUS = /^(?:error|fail|failed|failure)$/i
 
 /** Nothing where all was done. `changes` tells whether the call was to change something. Plug-ins answer texts. */
@@ -137,7 +137,7 @@ const hasWords = (answer: Answer): boolean => has(answer, (name, value) => isWor
 
 const saysNo = (answer: Answer): boolean =>
   has(answer, (name, value) => {
-    if (isStatus(name) && BAD_STATUS.test(String(value))) return true
+    if (/^status$/i.test(name) && BAD_STATUS.test(String(value))) return true
     if (!isOutcome(name) || !isFalse(value)) return false
     // Without words, a nought may count what has succeeded.
     return value !== 0 || hasWords(answer)
