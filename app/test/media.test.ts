@@ -1,4 +1,5 @@
 /** Pictures and videos, from the dialog to an agent's task, in the real window. Its clock is moved. */
+
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
@@ -7,6 +8,7 @@ import { expect, test } from 'vitest'
 import { answered } from './support/answered'
 import { startApplication } from './support/application'
 import { chineseLeft } from './support/chinese-left'
+import { toastsNow } from './support/toasts'
 import { resultBytes, startVendorServer, VENDOR_KEY, VENDOR_SECRET } from './support/vendor-server'
 
 /** Lets the time between two polls pass, again and again, until the text is there. */
@@ -106,7 +108,7 @@ test('an agent’s runs are tasks: continued, side by side, failed, stopped', as
   )
   await page.click('.task [data-do=continue]')
   // Its chat has told of the end, so nobody is told to look for it.
-  await expect.poll(() => page.locator('.toast', { hasText: '正在查看其它任务' }).count()).toBe(0)
+  expect((await toastsNow(page)).join()).not.toContain('正在查看其它任务')
   await send('再来')
   await expect.poll(() => page.clock.fastForward(8000).then(tasks)).toMatchObject([{ status: 'done', round: 2 }])
   expect(vendor.requests.findLast(({ body }) => body)!.body.content).toHaveLength(6)

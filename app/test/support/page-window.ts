@@ -4,7 +4,8 @@
  *
  *   const { page, services, toast } = await openPage({ answers: { taskList: () => [] } })
  *
- * What the page shows is read with `expect.poll` and nothing else: it is drawn and painted some time after a press.
+ * What the page shows is read with `expect.poll` and nothing else: it is drawn and painted some time after a press. Only
+ * what goes by itself is read at once (`toasts.ts`).
  *
  * This is the cheap way to a page: the tests of a file share one browser, and each gets a fresh page and data folder.
  * So keep a dialog's tests in one file, and take `startApplication` only for what needs the shell or a restart.

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openPage } from '../../../test/support/page-window'
+import { toastsNow } from '../../../test/support/toasts'
 
 const never = () => new Promise(() => {})
 const status = (status: string, error = '') => ({ status, port: 3210, error, mode: 'managed', startedAt: null })
@@ -125,6 +126,6 @@ test('an error of the page is told once, and logged', async () => {
       })
   })
   await expect.poll(() => asked.filter(({ name }) => name === 'uiLog').length).toBe(50)
-  await expect.poll(() => page.locator('.toast').allInnerTexts()).toEqual(['界面内部异常（已记录日志）：坏了'])
+  expect(await toastsNow(page)).toEqual(['界面内部异常（已记录日志）：坏了'])
   expect(asked.find(({ name }) => name === 'uiLog')?.args[0]).toMatchObject({ msg: '界面异常（运行时错误）：坏了' })
 })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openPage } from '../../../../test/support/page-window'
 import { summaryOf } from '../../../../test/support/tasks'
+import { toastsNow } from '../../../../test/support/toasts'
 
 const many = (count: number) => Array.from({ length: count }, (_, index) => summaryOf(`t${index}`))
 
@@ -165,5 +166,5 @@ test('a running task that is deleted is not said to be missing, though its end a
   deleted.resolve()
   await refused.promise
   await page.click('[data-tab=tasks]')
-  await expect.poll(() => page.locator('.toast.error').count()).toBe(0)
+  expect(await toastsNow(page, '.error')).toEqual([])
 })

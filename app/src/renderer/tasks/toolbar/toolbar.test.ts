@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openPage } from '../../../../test/support/page-window'
 import { summaryOf } from '../../../../test/support/tasks'
+import { toastsNow } from '../../../../test/support/toasts'
 import type { KbClosedTo, KbStatus } from '../../../shared/knowledge/documents'
 import type { StartTaskParams } from '../../../shared/tasks'
 
@@ -245,9 +246,8 @@ test.each([
     await send()
     await page.locator('#run-chip', { hasText: `${running} 个` }).waitFor()
   }
-  await expect
-    .poll(() => page.locator('.toast.warn').allInnerTexts())
-    .toEqual(warnings.map(text => expect.stringContaining(text)))
+  if (warnings.length > 0) await page.locator('.toast.warn').first().waitFor()
+  expect(await toastsNow(page, '.warn')).toEqual(warnings.map(text => expect.stringContaining(text)))
 })
 
 test('a task that this window has not begun is known to write into the same folder', async () => {

@@ -4,6 +4,7 @@ import { chineseLeft } from '../../../../test/support/chinese-left'
 import { openPage } from '../../../../test/support/page-window'
 import { enterTeamChat } from '../../../../test/support/team-chat'
 import { agentInput, TEAM_CONNECTION, teamInput } from '../../../../test/support/team-models'
+import { toastsNow } from '../../../../test/support/toasts'
 import { post } from '../../../main/teams/chat-logs'
 import { changeTeam } from '../../../main/teams/team-store'
 import { MISSING_FOLDER } from '../../../shared/tasks'
@@ -193,7 +194,7 @@ test('the ends of a team’s tasks are toasts only while no chat tells of them, 
   const end = (taskId: string) => push('task', { taskId, taskEnd: { status: 'done', error: '' } })
   await end('seen')
   await end('own')
-  await expect.poll(() => page.locator('.toast').allInnerTexts()).toEqual([expect.stringContaining('任务：own')])
+  expect(await toastsNow(page)).toEqual([expect.stringContaining('任务：own')])
   await page.click('text=— 最小化')
   await end('away')
   await page.locator('.toast', { hasText: '任务：away' }).waitFor()
