@@ -1,5 +1,5 @@
 /** The user's own document, or an earlier result, over models that have no scripts: what they write becomes a change of it. */
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
@@ -142,6 +142,35 @@ test('later rounds work on the newest version, though the old attachment comes a
   expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(changed.map(line => line.replace('4200', '4600')))
   const shown = server.requests[2]!.body.messages.map(({ content }) => content).join('')
   expect([shown.includes('三十日内交货'), shown.includes('六十日内交货')]).toEqual([true, false])
+})
+
+test('of what comes along with a later round, only a new version of a document takes its place', async () => {
+  const text = (days: string, share: string) =>
+    `第一条 甲方采购水泵。\n\n第二条 ${days}内交货。\n\n第三条 违约金${share}。\n`
+  const answers = ['第三条 违约金2%。', '第三条 违约金3%。', '第三条 违约金4%。']
+  const replies = [callTools(['save_file', { path: '合同.md', content: '第二条 三十日内交货。' }]), ['已保存']]
+  await using server = await startModelServer(
+    ({ index }) => replies[index] ?? [index % 2 > 0 ? 'change' : answers[(index - 2) / 2]!],
+  )
+  const { finish } = taskRunner(server)
+  const desk = scratchDir()
+  const given = (folder: string, name: string, content: string) => {
+    mkdirSync(join(desk, folder), { recursive: true })
+    writeFileSync(join(desk, folder, name), content)
+    return { attachments: [{ name, path: join(desk, folder, name) }] }
+  }
+  const first = given('原件', '合同.md', text('六十日', '1%'))
+  const { id, projectDir } = await finish({ message: '交货期改成三十日', skillIds: ['写作'], ...first })
+  const result = join(projectDir, '合同.md')
+  const go = { message: '改违约金', continueTaskId: id }
+  await finish({ ...go, ...given('下载', '合同.md', text('六十日', '1%')) })
+  expect(readFileSync(result, 'utf8')).toBe(text('三十日', '2%'))
+  await finish({ ...go, ...given('资料', '价目.md', '水泵 4200元\n') })
+  expect(readFileSync(result, 'utf8')).toBe(text('三十日', '3%'))
+  const newer = given('对方', '合同.md', text('四十日', '1%'))
+  await finish({ ...go, ...newer })
+  expect(readFileSync(result, 'utf8')).toBe(text('三十日', '3%'))
+  expect(readFileSync(newer.attachments[0]!.path, 'utf8')).toBe(text('四十日', '4%'))
 })
 
 test('a contract that is open in Word gets its changes beside it, with what its user saves there meanwhile', async () => {

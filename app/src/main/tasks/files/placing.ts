@@ -41,6 +41,8 @@ export const limitsFor = ({ abortController }: Pick<LiveStep, 'abortController'>
   signal: abortController?.signal,
 })
 
+const CHANGED = () => bilingual('（已修改）', ' (changed)')
+
 /** Answers where the changed document is now. */
 async function putInPlace({ context, task, outDir }: Workplace, path: string, file: string): Promise<string> {
   if (!(await isOpenElsewhere(path)) && !(await context.isFileLocked(path))) {
@@ -52,7 +54,8 @@ async function putInPlace({ context, task, outDir }: Workplace, path: string, fi
     }
   }
   const ending = extname(path)
-  const name = basename(path, ending) + bilingual('（已修改）', ' (changed)') + ending
+  // Whoever looks at the changed copy has that open, too.
+  const name = basename(path, ending).replace(/(?:（已修改）| \(changed\))(?:_\d+)?$/, '') + CHANGED() + ending
   const beside = await copyTo(file, dirname(path), name).catch(() => copyTo(file, outDir, name))
   await noteVersion(task, beside, path)
   return beside

@@ -9,7 +9,7 @@ import type { StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
 import { replaceFileLater } from '../../../system/whole-files'
-import { isChangeable, isDocx, isFileLocked } from '../../documents/file-kinds'
+import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import type { TeamContext } from '../context'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
@@ -86,7 +86,7 @@ async function placeFor(
   const isWordWanted = documents.some(({ isWord }) => isWord) || (documents.length > 0 && wantsDocx(round.userText))
   if (isText && (isWordWanted || isFallback)) return asWordFile(context, round, previous)
   if (isFallback) return copyBeside(previous, join(round.outDir, basename(previous)))
-  if (!(await isFileLocked(previous))) return previous
+  if (!(await isOpenElsewhere(previous))) return previous
   const path = await copyBeside(previous, previous)
   const notice = `⚠️《${basename(previous)}》正被其它程序（如 Word 或 WPS）打开，无法替换，新版本已另存为《${basename(path)}》。`
   systemSays(context, round, notice)
