@@ -45,7 +45,7 @@ export function handedIn(answer: string, sign: string): HandedIn[] {
 
 /** Stand for marks until it is known what is around them. */
 const [MARK, ARROW] = ['\ue000', '\ue001']
-const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:][^】\]］\n]*)?[】\]］]/g
+const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:][^【】[\]［］\n]*)?[】\]］]/g
 /** A passage as it stands in a document, and as it shall read. */
 const PAIR = /【原文】([^【]*)【改为】/g
 const IN_BOLD = /(?<=^|\s)[*_`#>]+(?=\ue000)/g
@@ -83,7 +83,7 @@ export class ShownText {
     const last = this._held.lastIndexOf('【')
     const rest = last >= 0 && BEGUN.test(this._held.slice(last)) ? this._held.slice(0, last) : this._held
     this._held = ''
-    return rest.replace(/\s*[\ue000\ue001][\s*_`]*/g, '')
+    return rest.replace(/(?<!\s)\s*[\ue000\ue001][\s*_`]*/g, '')
   }
 
   private _readable(text: string): string {

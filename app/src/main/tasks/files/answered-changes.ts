@@ -195,6 +195,7 @@ async function askWhatIsMeant({ context, step, connection, place, answer }: Answ
       `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n对它的回答：\n${truncate(answer, SHOWN)}\n\n` +
       `这段回答里有《${name}》的文字。按用户的要求，应该怎么处理这个文件？只回答下面其中一个词：${offered.join('、')}`,
     signal: step.abortController?.signal,
+    timeoutMs: 60_000,
   }
   try {
     const { text, usage } = await askOnce(question)

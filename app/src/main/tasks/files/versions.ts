@@ -123,7 +123,9 @@ const isNamesake = (one: string, other: string): boolean =>
 /** What stood in the task's documents before it changed them, and which ones these were. */
 async function textsBefore(task: LiveTask): Promise<{ path: string; text: string }[]> {
   const copies = task.steps.flatMap(step => notesOf(step, 'originals', 'edited').flatMap(({ paths }) => paths))
-  const isOf = (copy: string) => (path: string) => nameKey(basename(path)) === nameKey(basename(copy))
+  // Of several copies of one file, the later ones bear numbers.
+  const nameOf = (path: string) => nameKey(basename(path).replace(/_\d+(?=\.\w+$)/, ''))
+  const isOf = (copy: string) => (path: string) => nameOf(path) === nameOf(copy)
   const texts = await Promise.all(
     copies.filter(isChangeable).map(async copy => {
       const path = task.attachments.map(file => file.path).find(isOf(copy))

@@ -49,13 +49,9 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const tools = toolsFor(context, work, duty, isRouted)
   const place = workplaceOf(context, round)
   const joined = await joinLaterChanges(place, step)
-  const attachments = await readAttachments(newestAttachments(round.task), () => isOver(round))
-  round.attachments = attachments.map(file => ({ ...file, content: remarkOn(round.task, file.path) + file.content }))
-  if (!canAct(work, tools)) {
-    step.isTextOnly = true
-    if (!round.task.teamId) work.documents = await knownDocuments(round)
-    step._changesByAnswer = (work.documents ?? []).length > 0
-  } else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(work)
+  await readDocuments(work, canAct(work, tools))
+  if (!canAct(work, tools)) step.isTextOnly = true
+  else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(work)
   const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
   const texts = await compose()
 
@@ -72,6 +68,17 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   await addFindings(context, work, { answer, place, standalone: !isRouted })
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
+}
+
+/** As they are now: an earlier step may have changed them, and so may their user. */
+async function readDocuments(work: ModelStep, isActing: boolean): Promise<void> {
+  const { round, step } = work
+  const { task } = round
+  const attachments = await readAttachments(newestAttachments(task), () => isOver(round))
+  round.attachments = attachments.map(file => ({ ...file, content: remarkOn(task, file.path) + file.content }))
+  if (isActing || task.teamId) return
+  work.documents = await knownDocuments(round)
+  step._changesByAnswer = work.documents.length > 0
 }
 
 /** What is bound to the step, and what it can't do without. */
