@@ -35,6 +35,20 @@ function withOwnNames(value: unknown, ownName: (name: string) => string): unknow
   return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, withOwnNames(each, ownName)]))
 }
 
+interface Link {
+  edge: Fields
+  source: Fields | undefined
+  target: Fields | undefined
+}
+
+/** Whether a step that nothing leads to may be what a branch does otherwise: by order alone, it would do both. */
+function isOpen(branch: Fields, steps: readonly Fields[], links: readonly Link[]): boolean {
+  const ways = links.filter(({ source }) => source === branch)
+  const next = steps.indexOf(ways[0]?.target ?? branch) + 1
+  const loose = steps.slice(next).filter(step => !links.some(({ target }) => target === step))
+  return ways.length === 0 ? loose.length > 1 : ways.length === 1 && loose.includes(steps[next]!)
+}
+
 export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promise<Fields> {
   const reply = graphIn(drawn)
   const given = writtenSteps(reply, shown)
@@ -49,42 +63,41 @@ export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promis
   const olds = (shown?.nodes ?? []).map(({ id, label, kind }): Fields => ({ key: id, label, kind }))
   const oldOf = (step: Fields) => olds.find(({ key, label }) => key === keyIn(step) || label === labelIn(step))
   const all = [...written, ...olds.filter(old => !written.some(step => oldOf(step) === old))]
-
-  const edges = entriesOf([reply.edges ?? []].flat())
-  const sources = edges.map(edge => stepMeant(all, edge.from || edge.fromKey))
-  const targets = edges.map(edge => stepMeant(all, edge.to || edge.toKey))
-  /** Whether a step that nothing leads to may be what a branch does otherwise: by order alone, it would do both. */
-  const isOpen = (branch: Fields) => {
-    const ways = targets.filter((_, index) => sources[index] === branch)
-    const next = all.indexOf(ways[0] ?? branch) + 1
-    const loose = all.slice(next).filter(step => !targets.includes(step))
-    return ways.length === 0 ? loose.length > 1 : ways.length === 1 && loose.includes(all[next]!)
-  }
+  const links = entriesOf([reply.edges ?? []].flat()).map((edge): Link => {
+    const [source, target] = [edge.from || edge.fromKey, edge.to || edge.toKey].map(said => stepMeant(all, said))
+    return { edge, source, target }
+  })
   const names = { made: known, inputs: Array.isArray(reply.inputs) ? textsIn(reply.inputs) : undefined }
-  const links = new Map<Fields, Fields>()
-  const read = await Promise.all(
-    all.map(async (step, index) => {
-      const kind = kindMeant(step.kind || step.type ? step : (oldOf(step) ?? step))
-      const decides = index < written.length && (kind === 'branch' || (kind === 'loop' && modeMeant(step) === 'while'))
-      const askOfStep = (question: string) => ask(`第 ${index + 1} 步「${labelIn(step) || keyIn(step)}」${question}`)
-      const drawn = edges.filter((_, index) => sources[index] === step)
-      const isAsked = !shown && kind === 'branch' && isOpen(step)
-      const ways = isAsked ? await askedWays(step, written, said => stepMeant(written, said), askOfStep) : []
-      const leaving = ways.length > 0 ? ways.map(way => ({ ...way, from: keyIn(step) || index + 1 })) : drawn
-      const [clear, exits] = await Promise.all([
-        decides ? withCondition(step, { ...names, mayBeSilent: oldOf(step) !== undefined }, askOfStep) : step,
-        withExits(leaving, kind, askOfStep),
-      ])
-      for (const [index, link] of leaving.entries()) links.set(link, exits.links[index]!)
-      const lacksWays = isAsked && leaving.length === 0 && '没写「是」和「否」各接哪一步'
-      const unclear = [clear.unclear, exits.unclear, lacksWays].filter(Boolean).join('；')
-      return unclear ? { ...clear, unclear } : clear
-    }),
-  )
-  const kept = edges.flatMap((edge, index) => links.get(edge) ?? (sources[index] ? [] : edge))
+
+  async function clarified(step: Fields, index: number) {
+    const askOfStep = (question: string) => ask(`第 ${index + 1} 步「${labelIn(step) || keyIn(step)}」${question}`)
+    const old = oldOf(step)
+    const kind = kindMeant(step.kind || step.type ? step : (old ?? step))
+    const decides = kind === 'branch' || (kind === 'loop' && modeMeant(step) === 'while')
+    const lacksWays = !shown && kind === 'branch' && isOpen(step, written, links)
+    const ways = lacksWays ? await askedWays(step, written, said => stepMeant(written, said), askOfStep) : []
+    const drawn = links.filter(({ source }) => source === step).map(({ edge }) => edge)
+    const edges = ways.length > 0 ? ways.map(way => ({ ...way, from: keyIn(step) || index + 1 })) : drawn
+    const [clear, { links: exits, unclear: doubt }] = await Promise.all([
+      decides && step !== old ? withCondition(step, { ...names, mayBeSilent: old !== undefined }, askOfStep) : step,
+      withExits(edges, kind, askOfStep),
+    ])
+    const unlinked = lacksWays && edges.length === 0 && '没写「是」和「否」各接哪一步'
+    const unclear = [clear.unclear, doubt, unlinked].filter(Boolean).join('；')
+    return {
+      step: unclear ? { ...clear, unclear } : clear,
+      exits: new Map(edges.map((edge, at) => [edge, exits[at]!])),
+    }
+  }
+
+  const read = await Promise.all(all.map(clarified))
+  const exits = new Map(read.flatMap(each => [...each.exits]))
+  // In the order in which they were written, since a run follows the first of an exit.
+  const drawnEdges = links.flatMap(({ edge, source }) => exits.get(edge) ?? (source ? [] : edge))
+  const added = [...exits].flatMap(([edge, exit]) => (links.some(link => link.edge === edge) ? [] : exit))
   return {
     ...reply,
-    nodes: read.filter((step, index) => index < written.length || step.unclear),
-    edges: [...kept, ...[...links].flatMap(([given, link]) => (edges.includes(given) ? [] : link))],
+    nodes: read.flatMap(({ step }, index) => (index < written.length || step.unclear ? step : [])),
+    edges: [...drawnEdges, ...added],
   }
 }
