@@ -42,13 +42,34 @@ test.each([
 })
 
 test.each([
-  '第二章缺少图例说明，建议补充。',
-  '没有问题。',
-  '我认为第二章的工期与第四章不一致，应统一为540天。',
-  '请补充第三章的应急预案。',
-  '付款期限是否应为三十天？',
-  '第三章不能指导施工，建议重写。',
-  '审核通过。',
+  '这项任务涉及敏感内容，暂时不便处理。',
+  '没有收到您提到的文件，麻烦再传一次。',
+  '需要更多信息才能开始：工程名称、地点、工期。',
+  '在开始之前，我想确认几个问题：\n1. 章节数量？\n2. 格式要求？',
+  '是否需要包含图表？',
+  '正在处理，请稍等。',
+  '内容如上，请审阅。',
+  'I need more details before I can start.',
+  'Which standard should I follow?',
+  'Understood. Working on it now.',
+])('no file, in whatever words: %s', answer => {
+  expect(textsIn(answer)).toEqual([])
+})
+
+test.each([
+  '第二章 风险评估\n\n基坑开挖深度 9.6 米。',
+  '第三条：甲方应在三十日内付款。',
+  '附录C：夜间施工须提前三日报备。',
+  '# 摘要\n\n工期 540 天。',
+  '| 名称 | 数量 |\n|---|---|\n| 沙 | 3 |',
+  'Chapter 2\n\nThe pit is 9.6 m deep.',
+  '【原文】六十日【改为】三十日【完】',
+  '基坑监测每日一次，数据当天上报。'.repeat(30),
+])('plainly a text, also without marks: %s', answer => {
+  expect(textsIn(answer)).toEqual([answer])
+})
+
+test.each([
   '附录C：夜间施工须提前三日报备。',
   '滨江路项目工期 540 天，水泵单价 4200 元。',
   '我公司承诺在投标有效期内不撤回投标文件。',
@@ -56,22 +77,26 @@ test.each([
   '本工程将采用装配式结构。',
   '甲方将在验收合格后三十日内付款。',
   '现场正在施工的区域应设置围挡。',
-  '尊敬的客户：\n\n您的订单已经发货，预计三天后送达。',
-  '各位同事：\n\n明天上午九点在三楼开会，请准时参加。',
-  '大会将于六月一日召开，请各单位提前报名。',
   'The pump costs 4200 yuan and arrives in June.',
-  'Chapter 2 lacks a legend.',
-  'You may return the goods within thirty days.',
-  'Dear Sir,\n\nwe confirm your order of 12 pumps.',
   '阴天，最高气温 18 度。',
   '一共 12 台，合计 50400 元。',
   '答案是 B。',
   '沙 3 吨，石 4 吨',
   '- 安全帽\n- 反光背心\n- 防滑鞋',
-  '欢迎光临，今日特价豆浆两元。',
   '基坑开挖深度 9.6 米，属于危险性较大的分部分项工程。\n\n汛期水位每天观测两次。',
   '遇到大风天气时，塔吊应当停止作业。',
   '机房温度应保持在 18 至 27 度之间。',
-])('where an answer is enough: %s', answer => {
+  '审核通过。',
+  '第二章缺少图例说明，建议补充。',
+])('a sentence that is enough: %s', answer => {
   expect(textsIn(answer, { isEnough: true })).toEqual([answer])
+})
+
+test.each([
+  '我认为第二章的工期与第四章不一致，应统一为540天。',
+  '请补充第三章的应急预案。',
+  '付款期限是否应为三十天？',
+  '第三章不能指导施工，建议重写。',
+])('a remark: %s', answer => {
+  expect(textsIn(answer, { isEnough: true, isRemark: true })).toEqual([answer])
 })

@@ -1,14 +1,15 @@
 /**
  * The texts that somebody hands in by an answer. Whoever can't write a file is asked to set them between marks, and then
- * nothing else counts. Some forget the marks, so what is plainly a text is one without them too, and nobody is asked
- * twice for a sentence that was to be no file. Any other short answer may be a refusal, a question or a promise: its
- * author is asked for the marks, and only what is still said to somebody then is no work.
+ * nothing else counts. Some forget the marks, so what is plainly a text is one without them too. Any other short answer may
+ * be a refusal, a question or a promise, and its author is asked for the marks. A sentence without them is enough only where
+ * no file was promised, or after that question, and if nobody speaks in it.
  */
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import type { HandedIn } from '../../../shared/handed-in'
 import { documentIn, withoutFence } from '../../documents/answered-text'
 import { handsOverChange } from '../../documents/remarks'
 import { isReport } from '../../documents/reports'
+import { numberAt } from '../../documents/revision/lines'
 import { passagesIn } from '../../documents/revision/passage-forms'
 import { isLineOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
@@ -26,21 +27,24 @@ interface Answer {
 interface Asked {
   /** What it was to change; empty for a new text. */
   document?: string
-  /** It was to be no file, or its author has been asked for the marks already. */
+  /** A sentence will do: it was to be no file, or its author has been asked for the marks already. */
   isEnough?: boolean | undefined
+  /** It may speak to somebody, as a reviewer does. */
+  isRemark?: boolean | undefined
 }
 
-/** Of a member. Who has acted elsewhere may only tell of that. */
+/** Of a member. Who has acted elsewhere may only tell of that, and who has ended before can't be asked for marks. */
 export async function textsOfMember(
   round: TeamRound,
   assignment: TeamAssignment,
   answer: Answer,
-  { hasActed = false } = {},
+  { hasActed = false, isStored = false } = {},
 ): Promise<AnsweredText[]> {
   const { makes, deliverables, _isAskedAgain } = assignment
   return answeredTexts(answer, {
     document: answer.handedIn?.length ? '' : await textToChange(round, assignment),
     isEnough: makes === 'remarks' || _isAskedAgain || (promisedFiles(deliverables).length === 0 && !hasActed),
+    isRemark: isStored || (makes === 'remarks' && _isAskedAgain),
   })
 }
 
@@ -79,20 +83,23 @@ const isMeant = (text: string): boolean =>
 const REFUSES_TASK =
   /(?:无法|不能)[^。]{0,8}(?:这|该|此|您的)[^。，]{0,3}(?:请求|任务|要求)|\b(?:can(?:no|')t|unable to) (?:help|assist)\b/i
 
-const isWork = (answer: string, { document = '', isEnough = false }: Asked): boolean =>
+const isWork = (answer: string, { document = '', isEnough = false, isRemark = false }: Asked): boolean =>
   answer !== '' &&
   answer !== NO_MODEL_TEXT &&
   (passagesIn(answer).length > 0 ||
     wordsIn(answer) > LONGEST_TALK ||
     hasLineOf(document, answer) ||
-    (!isTalk(answer) && (isEnough || hasTitle(answer))))
+    (!tellsOfWork(answer) &&
+      !REFUSES.test(answer) &&
+      (isRemark || hasForm(answer) || (isEnough && !SPEAKS.test(answer)))))
 
 const LONGEST_TALK = 400
 /** An English word says as much as two Chinese characters. */
 const wordsIn = (text: string): number => (text.match(/\p{Script=Han}|[\p{L}\p{N}]+/gu) ?? []).length
 
-/** Nobody who speaks begins with a heading, a table, or a line that is no sentence. */
-const hasTitle = (answer: string): boolean => /^(?:[#|].*|[^\n，。！？；,.!?;]{2,40}(?<![：:]))\n\s*\S/.test(answer)
+/** Nobody who speaks begins with a clause's number, a heading, a table, or a line that is no sentence. */
+const hasForm = (answer: string): boolean =>
+  numberAt(answer).label !== '' || /^(?:附[录件表图]|[#|]|[^\n，。！？；,.!?;]{2,40}(?<![：:])\n\s*\S)/.test(answer)
 
 /** A claim may quote the clause that it speaks of. */
 const QUOTED = /[「『“"][^「」『』“”"]*[」』”"]/g
@@ -103,18 +110,11 @@ const hasLineOf = (document: string, answer: string): boolean =>
     .split('\n')
     .some(line => line.trim() && !isReport(line, { document }) && isLineOf(document, line.replace(QUOTED, '')))
 
-const REFUSES =
-  /抱歉|对不起|不好意思|遗憾|(?:^|我(?!公司|方|单位|们)[^，。]{0,6}|目前|暂时)(?:无法|不能|没法|没有权限)|\b(?:sorry|unfortunately)\b|\bI(?: am|'m)? (?:can(?:no|')t|unable|not able)\b/i
-const ASKS =
-  /请问|请(?:您|你|先|再)*(?:提供|上传|告诉|告知|发[给来送])|需要[您你]|\b(?:could|can|would) you\b|\bplease (?:provide|share|send|upload|tell)\b/i
-const PROMISES =
-  /(?:我|^好的?|^收到|^明白|^没问题)[^。]{0,12}(?:会|将|马上|立即|立刻|现在|这就|稍后|正在|开始)|\bI(?:'ll| will|'m going to)\b|\blet me\b/i
+const tellsOfWork = (answer: string): boolean =>
+  isReport(answer.replace(QUOTED, '')) || handsOverChange(answer.split('\n', 1)[0]!)
 
-function isTalk(answer: string): boolean {
-  const [first = ''] = answer.split('\n')
-  const said = answer.replace(QUOTED, '')
-  const isQuestion = /[？?]$/.test(said) && /[您你]/.test(said)
-  return (
-    isQuestion || [REFUSES, ASKS, PROMISES].some(talk => talk.test(said)) || handsOverChange(first) || isReport(said)
-  )
-}
+const REFUSES =
+  /抱歉|对不起|遗憾|(?:^|我(?!公司|方|单位|们)[^，。]{0,6}|目前|暂时)(?:无法|不能|没法|没有权限)|\b(?:sorry|unfortunately)\b|\bI(?: am|'m)? (?:can(?:no|')t|unable)\b/i
+/** To somebody, or of the work itself. Texts do that too, and then stand between marks. */
+const SPEAKS =
+  /我(?!公司|方|单位|们|国|院|校|市|省|县)|[您你请？?]|^(?:好的?|收到|明白|没问题)[，,。！!]|[无没]法|任务|请求|附件|信息|资料|权限|编写|生成|稍[等候后]|马上|\b(?:I|I'\w+|you|your|me|please|task|request|file|document|content|context|now|sure|got it|complete)\b/i

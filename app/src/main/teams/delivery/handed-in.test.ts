@@ -62,7 +62,13 @@ const MODELS: [what: string, answer: Answer, times: number, text: string][] = [
     CHAPTER,
   ],
   ['forgets the marks', [RISKS], 1, RISKS],
-  ['forgets them twice around a sentence', ['基坑开挖深度 9.6 米。'], 2, '基坑开挖深度 9.6 米。'],
+  ['refuses in words of its own', ['这项任务涉及敏感内容，暂时不便处理。'], 2, ''],
+  [
+    'forgets them around a sentence',
+    asked => (asked.turn === 0 ? ['深度 9.6 米。'] : handsIn('深度 9.6 米。')(asked)),
+    2,
+    '深度 9.6 米。',
+  ],
   ['answers in English', handsIn('Chapter 2\n\nThe pit is 9.6 m deep.'), 1, 'Chapter 2\n\nThe pit is 9.6 m deep.'],
 ]
 

@@ -53,7 +53,7 @@ const isForUser = (round: TeamRound, { contract, deliverables }: TeamAssignment,
 const answeredBefore = async (round: TeamRound, assignment: TeamAssignment): Promise<AnsweredText[]> =>
   assignment.contract || assignment.answerFiles
     ? []
-    : textsOfMember(round, { ...assignment, _isAskedAgain: true }, { text: assignment.resultText })
+    : textsOfMember(round, assignment, { text: assignment.resultText }, { isStored: true })
 
 /** Of one member's files, those of the best kind are its work, and the others what it was made of. */
 const KINDS = [/\.docx?$/i, /\.(?:md|markdown|txt)$/i, /\.(?:csv|json)$/i]
