@@ -103,6 +103,9 @@ export function spokenOf({ typed, ...line }: Line): Spoken {
       ...spoken,
       typed: spokenAs({ ...line, text: typed, ...(line.cells && { cells: typed.split('\t') }) }).words,
     }
+  // "a)" and "IV." are numbers of Word's, but as a model writes them they might be words.
+  if (/\p{L}/u.test(line.number ?? '') && !numberAt(line.number!).number)
+    return { ...spoken, typed: spokenAs({ ...line, number: '', text: line.number! + line.text }).words }
   const [label = '', count] = line.level > 0 && !spoken.number ? (COUNT_OF_HEADING.exec(line.text) ?? []) : []
   return count
     ? { ...spoken, number: `${count}.`, typed: spokenAs({ ...line, text: line.text.slice(label.length) }).words }

@@ -44,7 +44,7 @@ const HOLDS_MORE =
 /** Of another Word file: its text with what is bold there, and with the number that Word puts before it. */
 function withLooks(line: NewLine): NewLine | undefined {
   if (HOLDS_MORE.test(line.source!)) return undefined
-  const words = (line.source!.match(/<w:r\b.*?<\/w:r>/gs) ?? []).map(run => ({
+  const words = runsIn(line.source!).map(run => ({
     text: segmentsOf(run)
       .map(({ text }) => text)
       .join(''),
@@ -61,6 +61,11 @@ function withLooks(line: NewLine): NewLine | undefined {
     ...(!isCounted && line.number && { number: line.number }),
   }
 }
+
+const runsIn = (source: string): string[] =>
+  elementsIn(source)
+    .flatMap(paragraph => elementsIn(paragraph.source.slice(...paragraph.inner)))
+    .flatMap(({ name, source: run }) => (name === 'w:r' ? run : []))
 
 const plainParagraph = ({ text, level }: Line): string =>
   paragraph(emphasisRuns(text), level > 0 ? { style: `Heading${level}` } : {})

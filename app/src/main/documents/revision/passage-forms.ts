@@ -92,10 +92,10 @@ const isOld = isNamed(OLD_WORDS, '原|old')
 const isNow = isNamed(NOW_WORDS, '现|new')
 
 function passagesInRecords(answer: string): Passage[] {
-  const [json] = /[[{].*[\]}]/s.exec(answer) ?? []
-  if (!json) return []
+  const [start, end] = [answer.search(/[[{]/), Math.max(answer.lastIndexOf(']'), answer.lastIndexOf('}'))]
+  if (start < 0 || end < start) return []
   try {
-    return recordsIn(JSON.parse(json))
+    return recordsIn(JSON.parse(answer.slice(start, end + 1)))
   } catch {
     return []
   }
@@ -124,7 +124,7 @@ function passagesInTable(answer: string): Passage[] {
 
 /** Each change with the line before it, if nothing is gone there. */
 function passagesInDiff(answer: string): Passage[] {
-  const [, fenced] = /^```diff\s*\n(.*?)^```/ms.exec(answer) ?? []
+  const fenced = answer.split(/^```diff[ \t]*$/m)[1]?.split(/^```/m)[0]
   const lines = (fenced ?? answer)
     .split('\n')
     .filter(line => line.trim() && !/^(?:---|\+\+\+|@@|diff |index )/.test(line))

@@ -2,7 +2,7 @@
 import { withoutEmphasis } from '../emphasis'
 import { type XmlElement, XmlReader } from '../office-file/xml'
 import type { Block, Paragraph } from '../word-file/blocks'
-import { lineOf, noteText, paragraphText } from '../word-file/text'
+import { lineOf, noteText, paragraphText, TextWriter } from '../word-file/text'
 import type { Body, Piece } from './body'
 import { type Line, numberAt } from './lines'
 import { composedLines, paragraphFrom } from './new-word-lines'
@@ -112,7 +112,9 @@ class Pieces {
     const [first, ...others] = cells
     const content = first ? elementsIn(first.source.slice(...first.inner)) : []
     const isAlone = first && !others.some(saysSomething)
-    if (isAlone && (others.length === 0 || content.filter(saysSomething).length > 1)) {
+    // As it is read, a cell that goes over several columns has empty ones behind it.
+    const isOnly = first && others.length === 0 && widthOf(childIn(first.source, 'w:tcPr')) === 1
+    if (isAlone && (isOnly || content.filter(saysSomething).length > 1)) {
       const at = row.source.indexOf(first.source)
       this._hold(row.source.slice(0, at + first.inner[0]))
       for (const child of content) this._add(child)
@@ -125,9 +127,8 @@ class Pieces {
       for (const block of blocks) if (!('rows' in block)) hanging.push(...notesOf(block))
       const isCounted = blocks.some(block => 'rows' in block || block.number)
       const properties = childIn(cell.source, 'w:tcPr')
-      const [, span = '1'] = /<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(properties) ?? []
       const isMerged = /<w:vMerge(?![^<>]*restart)/.test(properties)
-      return { ...cell, text: lineOf(blocks), isCounted, isMerged, width: Math.max(1, Number(span)) }
+      return { ...cell, text: lineOf(blocks), isCounted, isMerged, width: widthOf(properties) }
     })
     const inColumns = (texts: readonly string[]) =>
       read.flatMap(({ width }, index) => [texts[index]!, ...Array.from({ length: width - 1 }, () => '')])
@@ -171,6 +172,10 @@ interface Cell extends Element {
   above?: string
 }
 
+/** In columns, by a cell's properties. */
+const widthOf = (properties: string): number =>
+  Math.max(1, Number(/<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(properties)?.[1] ?? 1))
+
 /** Two of one size are the same to a reader. */
 function pictureIn(source: string): string {
   const [, width, height] = /<wp:extent\b[^<>]{0,200}\bcx="(\d+)"[^<>]{0,200}\bcy="(\d+)"/.exec(source) ?? []
@@ -187,11 +192,21 @@ function lineOfParagraph(read: Paragraph): Line {
   }
 }
 
-const hangingOn = (read: Paragraph): Line[] => [...read.boxes.flatMap(fixedLines), ...notesOf(read)]
-const fixedLines = (block: Block): Line[] =>
-  'rows' in block
-    ? block.rows.map(cells => fixed(cells.map(cell => lineOf(cell)).join('\t')))
-    : [fixed(paragraphText(block)), ...notesOf(block)]
+/** Word shows the number of an item that says nothing, too. */
+const hangingOn = (read: Paragraph): Line[] => [
+  ...(read.number.trim() && !paragraphText({ ...read, number: '' }).trim() ? [fixed(read.number.trim())] : []),
+  ...read.boxes.flatMap(fixedLines),
+  ...notesOf(read),
+]
+/** As a model has read them. */
+function fixedLines(block: Block): Line[] {
+  const writer = new TextWriter()
+  writer.add(block)
+  return writer
+    .text()
+    .split('\n')
+    .flatMap(text => (text.trim() ? fixed(text.trim()) : []))
+}
 const notesOf = ({ notes }: Paragraph): Line[] => notes.map(note => fixed(noteText(note)))
 const fixed = (text: string): Line => ({ text, level: 0, isFixed: true })
 
