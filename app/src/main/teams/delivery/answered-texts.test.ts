@@ -48,6 +48,7 @@ test.each([
   '在开始之前，我想确认几个问题：\n1. 章节数量？\n2. 格式要求？',
   '是否需要包含图表？',
   '正在处理，请稍等。',
+  '第二章编写中。',
   '内容如上，请审阅。',
   'I need more details before I can start.',
   'Which standard should I follow?',

@@ -99,7 +99,13 @@ const wordsIn = (text: string): number => (text.match(/\p{Script=Han}|[\p{L}\p{N
 
 /** Nobody who speaks begins with a clause's number, a heading, a table, or a line that is no sentence. */
 const hasForm = (answer: string): boolean =>
-  numberAt(answer).label !== '' || /^(?:附[录件表图]|[#|]|[^\n，。！？；,.!?;]{2,40}(?<![：:])\n\s*\S)/.test(answer)
+  isNumbered(answer) || /^(?:附[录件表图]|[#|]|[^\n，。！？；,.!?;]{2,40}(?<![：:])\n\s*\S)/.test(answer)
+
+/** "第二章编写中" has no number of its own. */
+function isNumbered(answer: string): boolean {
+  const { length } = numberAt(answer).label
+  return length > 0 && /[\s：:、.．)）]/.test(answer.slice(length - 1, length + 1))
+}
 
 /** A claim may quote the clause that it speaks of. */
 const QUOTED = /[「『“"][^「」『』“”"]*[」』”"]/g

@@ -233,3 +233,21 @@ test.each(['二.md', ''])(
     expect(readFileSync(finalFile!, 'utf8')).toBe('# 一\n\n# 二\n')
   },
 )
+
+test.each<[answer: Answer, text: string]>([
+  [handsIn('先写概况，再写风险。'), '先写概况，再写风险。\n'],
+  [() => ['抱歉，我无法协助完成这项请求。'], ''],
+])('what a manager without tools writes first is between its marks too', async (answer, text) => {
+  const team = await teamOf({
+    plan: planOf('甲', { pmFirst: { task: '列框架', deliverable: '框架.md' } }),
+    pmFirst: answer,
+  })
+  const { teams } = team.services()
+  teams.save({ ...team.input, id: team.id, pm: { ...team.input.pm, skillIds: [] } })
+  await team.say('编制一份施工资料')
+  await team.awaiting()
+  const file = teams.context.rounds.get(team.id)!._pmFirstFile
+  expect(file ? readFileSync(file, 'utf8') : '').toBe(text)
+  await team.decide(true)
+  await team.ended()
+})
