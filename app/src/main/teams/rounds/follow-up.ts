@@ -70,7 +70,8 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   const isPlain = previous.status === 'stopped' && resumes(said, previous.userText) === true
   const kind = isPlain ? GOES_ON : await pmClassify(context, round, previous)
   await round._judged
-  if (kind.type === 'stop') stopByWord(context, round, said)
+  // What has been said since wants something again.
+  if (kind.type === 'stop' && round.userText === said) stopByWord(context, round, said)
   if (round.stopped) return false
   if (kind.type === 'new') {
     round.prevHistory = null

@@ -30,13 +30,13 @@ export async function agreeOnPlan(
     await round._judged
     const goal = round.userText
     const plan = await pmDecompose(context, round, asked)
+    // What was said meanwhile belongs into the plan too.
+    await round._judged
+    if (!round.stopped && round.userText !== goal) continue
     if (plan === 'stop') {
       stopByWord(context, round, lastSaidIn(round))
       break
     }
-    // What was said meanwhile belongs into the plan too.
-    await round._judged
-    if (!round.stopped && round.userText !== goal) continue
     round._plan = plan
     asked.push(...plan.openQuestions)
     round._openQuestions = plan.openQuestions
