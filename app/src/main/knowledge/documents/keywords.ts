@@ -8,6 +8,8 @@ const K1 = 1.5
 const B = 0.75
 /** Whoever names an article means it more than any other word. */
 const ARTICLE_WEIGHT = 5
+/** A short text means one thing, however many sentences it has, and has one vector. */
+const LONGEST_MEANING = 100
 const MOST_SENTENCES = 100
 const SENTENCES_ASKED = 3
 /**
@@ -26,7 +28,7 @@ const ENTRIES_IN_A_TURN = 200_000
 interface KeywordScores {
   /** Of each base's chunks. */
   scores: Float64Array[]
-  /** What the text asks: its own words, or those of its sentences that the bases have most to say about. */
+  /** What the text asks: all of it, or the sentences of a long one that the bases have most to say about. */
   asked: string[]
   /** It asks for an article by its number, or is a letter about a KM-310: vectors know little of such names. */
   isByNumber: boolean
@@ -54,8 +56,10 @@ export async function keywordScores(all: readonly Postings[], query: string): Pr
     sentences.push({ sentence, score: Math.max(...highest) })
   }
   const asked = sentences.sort((a, b) => b.score - a.score).slice(0, SENTENCES_ASKED)
-  const isByNumber = named.some(scores => scores.some(score => score > 0))
-  return { scores: sums, asked: asked.map(({ sentence }) => sentence), isByNumber }
+  const isShort = query.length <= LONGEST_MEANING
+  const asksForArticle = isShort && articleWords(query).length > 0
+  const isByNumber = asksForArticle || named.some(scores => scores.some(score => score > 0))
+  return { scores: sums, asked: isShort ? [query] : asked.map(({ sentence }) => sentence), isByNumber }
 }
 
 /**
