@@ -13,7 +13,7 @@ const DONE = new RegExp(
 /** "已更新订单状态" speaks of none. */
 const A_FILE = /文件|文档|草稿|正文|原文|保存|写入|\.\w{2,5}\b|\b(?:file|document|saved)\b/i
 /** Of a report in characters. */
-export const LONGEST_REPORT = 400
+const LONGEST_REPORT = 400
 
 /** A quoted sentence ends none. */
 const sentencesOf = (text: string): string[] => text.split(/[。！!\n](?![”"」])/).map(sentence => sentence.trim())

@@ -27,17 +27,13 @@ interface Wanted {
 
 /** Answers the files that are new. */
 export async function writeAnswers(texts: readonly AnsweredText[], wanted: Wanted): Promise<TeamFile[]> {
-  const { folder, promised, earlier = [], answered = [], saved = [], wish = '' } = wanted
+  const { folder, promised, earlier = [], saved = [] } = wanted
   const files: TeamFile[] = []
   for (const [name, parts] of Map.groupBy(texts, text => nameOf(text, texts, wanted))) {
     const text = parts.map(part => part.text).join('\n\n')
     if (placeOf(name, saved) || isAll(saved, promised)) continue
     const place = placeOf(name, earlier) ?? (earlier.length === 1 && isAll(earlier, promised) ? earlier[0] : undefined)
-    if (
-      place &&
-      (await hasChanged(place.path, text, { wish, isBare: isPlainText(place.path) || answered.includes(place.path) }))
-    )
-      continue
+    if (place && (await hasChanged(place.path, text, wanted))) continue
     const path = await freeFilePath(join(folder, name))
     await writeText(path, text)
     files.push(fileOf(path))
@@ -56,23 +52,15 @@ const writeText = async (path: string, text: string): Promise<void> =>
   writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text}\n`)
 
 /** Whoever does a text again may hand in all of it, or only what is new. */
-async function hasChanged(
-  path: string,
-  text: string,
-  { wish, isBare }: { wish: string; isBare: boolean },
-): Promise<boolean> {
+async function hasChanged(path: string, text: string, { answered = [], wish = '' }: Wanted): Promise<boolean> {
   if (!isChangeable(path)) return false
   const isPart = passagesIn(text).length > 0 || text.length * 2 < (await readArtifactText(path)).length
-  if (isBare && !isPart) {
+  if (!isPart && (isPlainText(path) || answered.includes(path))) {
     await writeText(path, text)
     return true
   }
-  const { changes } = await bringIn(
-    path,
-    { author: '', text, isWord: false, pictures: 0 },
-    { words: wish, isHandedIn: true },
-    path,
-  )
+  const document = { author: '', text, isWord: false, pictures: 0 }
+  const { changes } = await bringIn(path, document, { words: wish, isHandedIn: true }, path)
   return changes > 0
 }
 
