@@ -16,7 +16,7 @@ import { linksByOrder, nodeOf, type Round } from '../../../shared/flows/links'
 import type { BuiltPlan } from '../../../shared/flows/runs'
 import { textOrJson } from '../../../shared/json'
 import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn } from '../../../system/model-replies'
-import { namesMadeBy, namesReadBy } from '../inputs'
+import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
 import { graphIn } from './own-keys'
@@ -57,7 +57,7 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
   linkAsWritten(graph, entriesOf([reply.edges ?? []].flat()), leftOut, reading)
   warnings.push(...notDrawn(leftOut), ...linkLooseNodes(graph, shown), ...nameClashes(nodes))
   graph.entryId = entryOf(graph)
-  questions.push(...openExits(graph))
+  questions.push(...openExits(graph), ...openValues(graph, shown ? inputNames(shown) : textsIn(reply.inputs)))
   layout(graph)
   return {
     name: cutTo(reply.name, NAME_MAX) || 'AI 生成的编排',
@@ -179,6 +179,17 @@ const openExits = ({ nodes, edges, entryId }: FlowGraph): string[] =>
       id !== entryId && !isLinkedTo(edges, id) && '没有连线指向它，跑不到：请在画布上把它接进流程',
     ].flatMap(problem => (problem ? `第 ${index + 1} 步（${label}）${problem}` : []))
   })
+
+/** What a step decides by and no step gives, unless the model has said that the user fills it in. */
+function openValues(graph: FlowGraph, inputs: readonly string[]): string[] {
+  const known = [...inputs, ...graph.nodes.flatMap(namesMadeBy)]
+  return graph.nodes.flatMap((node, index) => {
+    if (node.unclear || !('cond' in node)) return []
+    const open = inputNames(graph).filter(name => namesReadBy(node).includes(name) && !known.includes(name))
+    if (open.length === 0) return []
+    return `第 ${index + 1} 步（${node.label}）按「${open.join('、')}」判断，但没有哪一步给出它：请在画布上改正，或者每次运行前自己填写`
+  })
+}
 
 /** Two columns: the main road on the left, what branches and loops lead to on the right. */
 function layout({ nodes, edges, entryId }: FlowGraph): void {

@@ -170,6 +170,14 @@ test('what no step gives is the user’s to fill in, where the model says so whe
   expect(vars!.结果).toEqual([{ 办理: '办' }])
 })
 
+test('of a model that doesn’t say what the user fills in, the user hears what no step gives', async () => {
+  const { flowAi, ...services } = flowServices()
+  const drawing = JSON.parse(drawn(EXPENSES, { cond: { ...BY_AMOUNT, left: '{{合计}}' }, yes: '是', no: '否' }))
+  await connectModel(services, [JSON.stringify({ ...drawing, inputs: undefined })])
+  const { questions } = await flowAi.plan({ text: EXPENSES.says })
+  expect(questions).toEqual([expect.stringContaining('按「合计」判断，但没有哪一步给出它')])
+})
+
 test('a unit to compare with is asked about, and stays where the values have it too', async () => {
   const { flows, flowAi, ...services } = flowServices()
   const cond = { left: '{{item.逾期}}', op: '>', right: '30天' }

@@ -167,6 +167,11 @@ export const flowMessages: Phrases = [
   ['一次只能判断一件事，请拆成几个条件分支', 'a branch can test only one thing: make several of it'],
   ['看不出怎么比较（写的是「', 'nobody can tell how it compares (it says "'],
   ['按「', 'it goes by "'],
+  ['）按「', ') goes by "'],
+  [
+    '」判断，但没有哪一步给出它：请在画布上改正，或者每次运行前自己填写',
+    '", which no step gives: put it right on the canvas, or fill it in before each run',
+  ],
   ['」判断，但没有哪一步给出它', '", which no step gives'],
   ['到「', 'of the link to "'],
   ['」的连线看不出走哪个出口（写的是「', '" nobody can tell the exit (it says "'],
