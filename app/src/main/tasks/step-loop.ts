@@ -25,7 +25,7 @@ import { taskWorkDir } from './files/output-folders'
 import { workplaceOf } from './files/placing'
 import { changedFiles, snapshotDir } from './files/round-artifacts'
 import { reportStrayMedia } from './files/round-deliverables'
-import { findMade, lastMadeOf, takeAttachments } from './files/versions'
+import { findMade, lastMadeOf, newestOf, originOf, takeAttachments } from './files/versions'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { unansweredCallsNotes } from './outside-calls'
@@ -125,9 +125,13 @@ async function followVersions(context: RunContext, { task, outDir, before }: Rou
 }
 
 function followMainFile({ deps }: RunContext, task: LiveTask): void {
-  const { mainFile } = task
-  const path = mainFile && lastMadeOf(task, mainFile.path)
-  if (!path || samePath(path, mainFile.path)) return
+  const { mainFile, attachments } = task
+  if (!mainFile) return
+  const origin = originOf(task, mainFile.path)
+  // One that somebody has chosen for all steps stays the same document, whatever else is made of it.
+  const isAttached = mainFile.mode === 'existing' && attachments.some(file => samePath(file.path, origin))
+  const path = (isAttached ? lastMadeOf : newestOf)(task, mainFile.path)
+  if (samePath(path, mainFile.path)) return
   task.mainFile = { mode: 'existing', name: basename(path), path }
   deps.emit('task', { taskId: task.id, mainFileInfo: { ...task.mainFile } })
 }
