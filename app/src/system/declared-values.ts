@@ -1,9 +1,20 @@
 /** Values as their receiver declares them. They come from texts that people typed, from models and from other services. */
+import { isDeepStrictEqual } from 'node:util'
 import { fieldsOf, isRecord, listIn } from '../shared/json'
 import { bareNumber, exactJson, numberIn } from './exact-json'
 
 /** What is declared, in JSON Schema. */
 export type Schema = Record<string, unknown>
+
+/** Of which nobody says what it is. Some providers refuse every request that offers a list without it. */
+export const ANYTHING: Schema = {
+  anyOf: ['string', 'number', 'boolean', 'object'].map(type => ({
+    type,
+    ...(type === 'object' && { properties: {} }),
+  })),
+}
+
+export const isAnything = ({ anyOf }: Schema): boolean => isDeepStrictEqual(anyOf, ANYTHING.anyOf)
 
 /**
  * A service is sent JSON, with long numbers bare and every text a text. A script reads what JavaScript holds, and may count
@@ -32,8 +43,9 @@ export function declaredMembers(values: Schema, schema: Schema, receiver: Receiv
 const isLeftEmpty = (value: unknown, declared: Schema): boolean =>
   value !== null && (isEmptyFor(value, declared) || (isRecord(value) && Object.keys(value).length === 0))
 
-/** The empty text is one like any other, but it is no date and none of a choice. */
+/** The empty text is one like any other, but it is no date and none of a choice. Anything may also be null. */
 export function isEmptyFor(value: unknown, declared: Schema): boolean {
+  if (value === null && isAnything(declared)) return false
   const { type, enum: choices, format, anyOf, oneOf } = declared
   const alternatives = [anyOf, oneOf].flatMap(listIn).map(fieldsOf)
   if (alternatives.length > 0) return alternatives.every(each => isEmptyFor(value, each))
@@ -57,8 +69,10 @@ function declaredValue(value: unknown, schema: Schema, name: string, receiver: R
       const record = unwritten(value)
       return isRecord(record) ? declaredMembers(record, schema, receiver) : value
     }
-    default:
-      return value
+    default: {
+      const written = isEmptyFor('', schema) ? unwritten(value) : value
+      return typeof written === 'object' ? written : value
+    }
   }
 }
 

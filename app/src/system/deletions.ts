@@ -2,10 +2,15 @@
  * A deletion that was to be narrowed down by something, such as a status, of which the service hears nothing takes more than
  * anybody meant.
  */
+import { listIn } from '../shared/json'
+import { exactJson } from './exact-json'
 
-/** Whether nothing of it would stand in an address. */
+/** Whether nothing of it would stand in an address. Models write lists and records as texts too. */
 export function saysNothing(value: unknown): boolean {
-  if (typeof value === 'string') return value.trim() === ''
+  if (typeof value === 'string') {
+    const written = exactJson(value)
+    return value.trim() === '' || (typeof written === 'object' && written !== null && saysNothing(written))
+  }
   if (typeof value !== 'object' || value === null || JSON.isRawJSON(value)) return (value ?? null) === null
   return Object.values(value).every(saysNothing)
 }
@@ -25,4 +30,16 @@ export function refuseWithEmpty(names: readonly string[]): void {
   throw new Error(
     `参数「${names.join('、')}」是空的，删除的会比想要的多，所以这次调用没有发出。请填上它；确实不用它来限定范围时，就不要带上它`,
   )
+}
+
+const DELETES = /(?:^|_)(?:delete|remove|clear|purge|wipe|erase|drop)(?:_|$)|删除|清空|清除/i
+
+/** Of a plug-in's tool nothing but its name says it. */
+export const deletes = (tool: string): boolean =>
+  DELETES.test(tool.replace(/([a-z])([A-Z])/g, '$1_$2').replaceAll('-', '_'))
+
+/** What such a tool demands names the thing that it deletes. Without that, all else narrows it down. */
+export function refuseWiderByPlugin(tool: string, required: unknown, given: Record<string, unknown>): void {
+  if (!deletes(tool) || listIn(required).length > 0) return
+  refuseWithEmpty(Object.keys(given).filter(name => saysNothing(given[name])))
 }

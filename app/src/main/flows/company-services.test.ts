@@ -6,6 +6,8 @@ import { fixed, flowServices, links, node, setting, toolNode } from '../../../te
 import { callTools, startModelServer } from '../../../test/support/model-server'
 import { startOwnBackend } from '../../../test/support/own-backend'
 import { taskRunner } from '../../../test/support/task-runner'
+import type { ToolValues } from '../../shared/tools'
+import { mcpFunctions } from '../model-loop/external-functions'
 
 async function company() {
   const arrived: string[] = []
@@ -79,6 +81,33 @@ test('a flow stops before a call that lacks something, and at a refusal', async 
   const cleared = await runOnce([node('l', 'loop', { list: '["A",""]' }), each], links('l.body>c'))
   expect(cleared.error).toContain('参数「shelf」是空的')
   expect(arrived.slice(-3)).toEqual(['DELETE /stock', 'DELETE /stock', 'DELETE /stock?shelf=A'])
+})
+
+test('a plug-in’s deletion leaves only as wide as it was meant, on each road', async () => {
+  const { tools, runOnce } = flowServices()
+  const arrived: unknown[] = []
+  const call = async (_plugin: string, _tool: string, args: unknown) => {
+    arrived.push(args)
+    return { success: true, result: '{}' }
+  }
+  tools.mcpInvoke = call
+  const properties = { status: { enum: ['open', 'paid'] }, days: { type: 'number' } }
+  const many = { name: 'deleteOrders', inputSchema: { type: 'object', properties } }
+  const one = { name: 'delete_order', inputSchema: { ...many.inputSchema, required: ['days'] } }
+  const { id } = tools.importFromMcp({ pluginId: 'p', toolName: many.name, schema: many.inputSchema })
+  const plugin = [many, one].map(tool => ({ ...tool, description: '', nulls: [] }))
+  const { functions } = await mcpFunctions({ tools: async () => plugin, call }, [{ id: 'p', name: 'p' }], '')
+  const byAgent = async (index: number, given: ToolValues) => functions[index]!.run(given, '')
+
+  const found = await runOnce([toolNode('d', id, { inputs: [fixed('status', '{{last.status}}')] })])
+  const tool = await tools.invoke(id, { days: '' }, { source: 'agent' })
+  for (const error of [found.error, tool.error]) expect(error).toContain('删除的会比想要的多')
+  await expect(byAgent(0, { status: '{}' })).rejects.toThrow('删除的会比想要的多')
+  expect(arrived).toEqual([])
+  await runOnce([toolNode('d', id, { inputs: [fixed('status', '')] })])
+  await byAgent(0, {})
+  await byAgent(1, { days: 3, status: '' })
+  expect(arrived).toEqual([{}, {}, { days: 3, status: '' }])
 })
 
 test.each(['standalone', 'routed'])('an agent on a %s model reads the same', async road => {

@@ -1,6 +1,7 @@
 /** The user's own service, programs and plug-ins as functions that a model can call. */
 import { randomInt } from 'node:crypto'
 import { asFailure, refusalIn } from '../../shared/refusals'
+import { refuseWiderByPlugin } from '../../system/deletions'
 import { changesSomething } from '../../system/lost-answer'
 import { asText, errorText, trimmed } from '../../system/util'
 import { maskAddress } from '../connections/external/masking'
@@ -146,6 +147,7 @@ export async function mcpFunctions(
         changesOutside: () => pluginToolActs(tool),
         writesFiles: pluginToolActs(tool),
         async run({ __salvaged, ...args }) {
+          refuseWiderByPlugin(tool.name, tool.inputSchema.required, args)
           const answer = await sessions.call(id, tool.name, args, folder, stop)
           const refusal = answer.success ? refusalIn(answer.result, pluginToolActs(tool)) : undefined
           return refusal ? { ...answer, ...asFailure(refusal) } : answer

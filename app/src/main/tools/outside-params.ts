@@ -1,9 +1,9 @@
 /** Parameters as others declare them, turned into a tool's own. */
 import { fieldsOf, isRecord, listIn } from '../../shared/json'
 import { PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
-import type { Schema } from '../../system/declared-values'
+import { isAnything, type Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
-import { isAnything, withoutNull } from '../connections/external/mcp/schema'
+import { withoutNull } from '../connections/external/mcp/schema'
 
 const NAME_MAX = 40
 const DESC_MAX = 120

@@ -1,8 +1,7 @@
 /** What a tool declares of its parameters: to the models that call it, and for the values that it is handed. */
 import { fieldsOf } from '../../shared/json'
 import type { ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
-import { declaredMembers, type Schema } from '../../system/declared-values'
-import { ANYTHING } from '../connections/external/mcp/schema'
+import { ANYTHING, declaredMembers, type Schema } from '../../system/declared-values'
 import { normalizeType, typeIn } from './outside-params'
 import { withRequired } from './required-values'
 

@@ -12,9 +12,8 @@ import {
   type ToolValues,
 } from '../../shared/tools'
 import { isEmptyFor, type Schema } from '../../system/declared-values'
-import { refuseWithEmpty, saysNothing, takesOne } from '../../system/deletions'
+import { refuseWiderByPlugin, refuseWithEmpty, saysNothing, takesOne } from '../../system/deletions'
 import { refuseWithout } from '../../system/demanded-values'
-import { exactJson } from '../../system/exact-json'
 
 /** Where a value goes of which no document has said it. */
 export function usualPlace({ path, method, bodyType }: HttpBinding, names: readonly string[]): ParamPlace {
@@ -23,11 +22,7 @@ export function usualPlace({ path, method, bodyType }: HttpBinding, names: reado
   return takesBody ? 'field' : 'query'
 }
 
-/** Models write lists and records as texts too. */
-const asDeclared = ({ type }: ToolParam, value: unknown): unknown =>
-  (type === 'array' || type === 'object') && typeof value === 'string' ? (exactJson(value) ?? value) : value
-
-type Called = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'runtime' | 'http'>>
+type Called = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'runtime' | 'http' | 'mcp'>>
 
 const placeOf = (param: ToolParam, { runtime, http }: Called): ParamPlace =>
   runtime === 'http' && http ? (param.place ?? usualPlace(http, [param.name, outsideName(param)])) : 'body'
@@ -36,7 +31,7 @@ const placeOf = (param: ToolParam, { runtime, http }: Called): ParamPlace =>
 export function withRequired(tool: Called, schema: Schema, given: ToolValues): ToolValues {
   const values = { ...given }
   const isMissing = (param: ToolParam) => {
-    const value = asDeclared(param, values[param.name])
+    const value = values[param.name]
     const place = placeOf(param, tool)
     if (place !== 'body' && place !== 'field') return saysNothing(value)
     return (
@@ -58,7 +53,8 @@ const namesOf = (all: readonly { name: string }[]): string => all.map(({ name })
 
 /** Fails for a deletion that would take more than was meant. */
 export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
-  const { runtime, http, params } = tool
+  const { runtime, http, mcp, params } = tool
+  if (runtime === 'mcp' && mcp) refuseWiderByPlugin(mcp.toolName, mcp.inputSchema?.required, given)
   if (runtime !== 'http' || http?.method !== 'DELETE') return
   if (takesOne(http.path)) return
   const said = Object.entries(given).map(([name, value]) => {
@@ -75,7 +71,7 @@ export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
     if (!param) return saysNothing(value)
     const narrows = !['header', 'cookie'].includes(placeOf(param, tool))
     // What is required has its own rule, and may have a usual value.
-    return narrows && !param.required && saysNothing(asDeclared(param, value))
+    return narrows && !param.required && saysNothing(value)
   })
   refuseWithEmpty(empty.map(({ name }) => name))
 }

@@ -1,7 +1,6 @@
 /** What a parameter holds, in as much detail as helps a model. */
 import { isRecord } from '../../shared/json'
-import type { Schema } from '../../system/declared-values'
-import { ANYTHING } from '../connections/external/mcp/schema'
+import { ANYTHING, type Schema } from '../../system/declared-values'
 
 /** More than this helps none, and everybody pays for it in each request. */
 const MAX_SCHEMA_CHARS = 3000

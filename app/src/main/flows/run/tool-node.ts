@@ -5,6 +5,7 @@ import type { FlowParamBinding, FlowValues, ToolNode } from '../../../shared/flo
 import type { FlowTraceStep } from '../../../shared/flows/runs'
 import { fieldsOf, textOrJson } from '../../../shared/json'
 import type { ToolParam, ToolRecord } from '../../../shared/tools'
+import { deletes } from '../../../system/deletions'
 import { errorText } from '../../../system/util'
 import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
@@ -136,8 +137,9 @@ function valueFor({ source }: ToolRecord, run: RunState, binding: FlowParamBindi
  * a plug-in refuses the whole call for it. A deletion must hear of what an earlier step was to find and didn't.
  */
 function isLeftOut(run: RunState, input: FlowParamBinding, declared: ToolParam | undefined, tool: ToolRecord): boolean {
-  const { runtime, http } = tool
-  if (runtime === 'http' && http?.method === 'DELETE') return isLeftEmpty(run, input)
+  const { runtime, http, mcp } = tool
+  const isDeletion = runtime === 'http' ? http?.method === 'DELETE' : deletes(mcp?.toolName ?? '')
+  if (isDeletion) return isLeftEmpty(run, input)
   if (!declared) return false
   const { type, options, place } = declared
   return runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length)

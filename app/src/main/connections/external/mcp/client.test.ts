@@ -349,11 +349,20 @@ test('what models write arrives as the server has declared it', async () => {
   await sessions.call('p', 'find', { filter: { id: LONG }, amount: '1,250.10', card: LONG, page: null })
   expect(state.calls).toEqual([`{"filter":{"id":${LONG}},"amount":1250.1,"card":"${LONG}"}`])
   expect((await sessions.call('p', 'find', { amount: '很多' })).error).toContain('参数「amount」要填数字')
-  const anything = { items: { type: 'array' }, flag: {}, kind: { enum: ['a'] }, where: nullable(filter) }
-  state.tools = [{ name: 'find', inputSchema: { type: 'object', properties: anything } }]
+  const pay = { anyOf: [filter, { type: 'integer' }] }
+  const anything = {
+    items: { type: 'array' },
+    flag: {},
+    value: {},
+    kind: { enum: ['a'] },
+    where: nullable(filter),
+    pay,
+  }
+  state.tools = [{ name: 'find', inputSchema: { type: 'object', properties: anything, required: ['value'] } }]
   await sessions.tools('p')
-  await sessions.call('p', 'find', { items: [{ n: 2 }, true, '7'], flag: '{"a":1}', kind: '', where: {} })
-  expect(state.calls[1]).toBe('{"items":[{"n":2},true,"7"],"flag":"{\\"a\\":1}"}')
+  const given = { items: [{ n: 2 }, true, '7'], flag: '{"a":1}', value: null, kind: '', where: {}, pay: '{"id":1}' }
+  await sessions.call('p', 'find', given)
+  expect(state.calls[1]).toBe('{"items":[{"n":2},true,"7"],"flag":"{\\"a\\":1}","value":null,"pay":{"id":1}}')
 })
 
 test('a call without what its tool demands doesn’t reach the server', async () => {

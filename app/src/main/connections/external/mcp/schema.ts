@@ -1,7 +1,6 @@
 /** Makes what a server says about its tools acceptable to the providers of chat models. */
-import { isDeepStrictEqual } from 'node:util'
 import { fieldsOf, isRecord, listIn } from '../../../../shared/json'
-import type { Schema } from '../../../../system/declared-values'
+import { ANYTHING, type Schema } from '../../../../system/declared-values'
 
 const DROPPED = ['$schema', '$id', '$comment', 'examples', 'title', 'definitions', '$defs', 'nullable']
 const ALTERNATIVES = ['anyOf', 'oneOf', 'allOf']
@@ -22,16 +21,6 @@ export const sanitize = (text = ''): string =>
     .replace(/\W/g, '_')
     .replace(/^_+|(?<!_)_+$/g, '')
     .slice(0, 24) || 'plugin'
-
-/** Of which nobody says what it is. Some providers refuse every request that offers a list without it. */
-export const ANYTHING: Schema = {
-  anyOf: ['string', 'number', 'boolean', 'object'].map(type => ({
-    type,
-    ...(type === 'object' && { properties: {} }),
-  })),
-}
-
-export const isAnything = ({ anyOf }: Schema): boolean => isDeepStrictEqual(anyOf, ANYTHING.anyOf)
 
 export function sanitizeSchema(schema: unknown): Schema {
   const root = fieldsOf(schema)

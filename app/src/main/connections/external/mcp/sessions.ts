@@ -3,7 +3,7 @@ import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { fieldsOf, listIn } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
-import { declaredMembers } from '../../../../system/declared-values'
+import { declaredMembers, isAnything } from '../../../../system/declared-values'
 import { withDemanded } from '../../../../system/demanded-values'
 import { afterSending } from '../../../../system/lost-answer'
 import { asText, errorText } from '../../../../system/util'
@@ -180,7 +180,10 @@ async function callTool(client: McpClient, tool: string, args: unknown, folder?:
 function argumentsFor(tool: McpToolInfo | undefined, args: unknown): unknown {
   const given = fieldsOf(args)
   if (!tool) return given
-  const said = Object.entries(given).filter(([, value]) => value !== null)
+  const { properties } = tool.inputSchema
+  const said = Object.entries(given).filter(
+    ([name, value]) => value !== null || isAnything(fieldsOf(fieldsOf(properties)[name])),
+  )
   const members = withDemanded(tool.inputSchema, declaredMembers(Object.fromEntries(said), tool.inputSchema, 'service'))
   return { ...Object.fromEntries(tool.nulls.map(name => [name, null])), ...members }
 }
