@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { wholeCode, wholeText } from './left-out'
+import { wholeText } from './left-out'
+import { wholeCode } from './left-out-code'
 
 const STEPS = ['1. 读取销售表。', '2. 按部门汇总。', '3. 画柱状图。', '4. 写出周报。', '5. 核对合计。']
 const SKILL = `# 周报\n\n每周五汇总。\n\n## 流程\n${STEPS.join('\n')}\n\n## 注意\n- 需要 openpyxl。\n`
@@ -20,14 +21,22 @@ test.each<[string, string, string[] | undefined]>([
     `# 周报\n\n## 导出\n运行 scripts/pdf.py。\n\n……其余内容同原技能……\n`,
     ['运行 scripts/pdf.py。', ...STEPS],
   ],
+  [
+    'the steps behind',
+    `# 周报\n\n## 流程\n${STEPS[0]}\n2. 按月汇总。\n（后面几步沿用旧版）\n`,
+    ['2. 按月汇总。', ...STEPS.slice(2)],
+  ],
+  ['all but one step, without a word', `## 流程\n${STEPS[0]}\n2. 按月汇总。\n`, ['2. 按月汇总。', ...STEPS.slice(2)]],
   ['in English', `${SKILL.slice(0, 30)}\n(Remaining steps as in the original skill)\n`, STEPS],
 ])('a text that leaves out %s gets it back', (_what, version, lines) => {
   const whole = wholeText(version, SKILL, '增加退货表，按月汇总')
   expect(whole?.split('\n').filter(line => lines!.includes(line))).toEqual(expect.arrayContaining(lines!))
-  expect(whole).not.toMatch(/同原技能|相同|保持不变|Remaining/)
+  expect(whole).not.toMatch(/同原技能|相同|保持不变|沿用|Remaining/)
 })
 
 test.each([
+  `# 周报\n\n## 步骤\n1. 读表。\n2. 汇总。\n\n## 样例\n一、销售\n……\n\n## 注意\n- 原表保持不变。\n`,
+  `# 周报\n\n## 流程\n${STEPS[0]}\n`,
   `${SKILL}- 其余内容保持不变。\n`,
   `${SKILL}\n\`\`\`\n（以下内容相同）\n\`\`\`\n`,
   '# 别的\n只有一步。\n',
@@ -60,6 +69,14 @@ test.each<[string, string, string | undefined]>([
     CODE.replace(/\ndef load[\s\S]*return rows\n/, '\n# ……代码保持不变……\n').replace('print(', 'print("合计", '),
     CODE.replace('print(', 'print("合计", '),
   ],
+  [
+    'nothing, and speaks of what stays',
+    CODE.replace('    rows =', '    # 保留原文\n    # same as before\n    rows ='),
+    CODE.replace('    rows =', '    # 保留原文\n    # same as before\n    rows ='),
+  ],
+  ['what it calls', CODE.replace(/def load[\s\S]*return rows\n/, '# load 沿用原版'), undefined],
+  ['what it does with a function', CODE.replace(/ {4}rows =[\s\S]*return rows\n/, '    ...  # 同原版\n'), undefined],
+  ['all but a changed function', 'def total(rows):\n    return round(sum(map(int, rows)), 2)\n', undefined],
   ['what nothing tells the place of', `import os\n# ... existing code ...\nprint(1)\n`, undefined],
   ['two functions without a word', `import sys\n\ndef load(path):\n    return []\n# 其他函数保持不变\n`, undefined],
   ['more than its marks tell', `import sys\n# ...\n    return sum(map(int, rows))\n`, undefined],

@@ -14,7 +14,8 @@ import { silenceOf } from '../../../system/silent-disks'
 import { errorText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { joinAnswer } from '../../connections/chat-models/continuation'
-import { wholeCode, wholeText, withoutLeftOut } from '../../documents/left-out'
+import { wholeText, withoutLeftOut } from '../../documents/left-out'
+import { wholeCode } from '../../documents/left-out-code'
 import { appends, contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
@@ -107,7 +108,7 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
 }
 
 const shortened = (file: string): string =>
-  `保存失败：${file} 中有“其余不变”一类的话代替了原有内容，原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略。`
+  `保存失败：${file} 没有写全（有“其余不变”一类的话代替原有内容，或缺少原有的函数），原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略。`
 
 /** What stands in a file that a model has shortened: the head of a `SKILL.md` is always written anew. */
 function withRest(file: string, text: string, old: string, { baseText, requirement }: Files): string | undefined {

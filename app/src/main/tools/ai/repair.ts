@@ -3,7 +3,7 @@ import { isDeepStrictEqual as isEqual } from 'node:util'
 import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/tools'
 import { inWords, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
-import { wholeCode } from '../../documents/left-out'
+import { wholeCode } from '../../documents/left-out-code'
 import { codeIn, collectParamRefs, readParams, syntaxErrorIn, toolIn } from './replies'
 
 const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
