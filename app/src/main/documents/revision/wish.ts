@@ -3,6 +3,7 @@
  * them because somebody wants them gone, or because its writer was lazy. In doubt they stay, and the user is told.
  */
 import { countOf, type Line, numberAt, type Spoken, spokenOf } from './lines'
+import type { Section } from './sections'
 import { linesIn } from './text-body'
 
 /** Something is to go. */
@@ -150,6 +151,15 @@ export class Wish {
       }
     }
     return []
+  }
+
+  /** Of several lines the one that it quotes, or that stands in the one part that it names. */
+  meantOf(lines: readonly number[], all: readonly Spoken[], sections: readonly Section[]): number | undefined {
+    const quoted = this.quotedIn(all)
+    if (quoted.length === 1 && lines.includes(quoted[0]!)) return quoted[0]
+    const named = sections.filter(({ head }) => this.names(all[head]!))
+    const [own, ...others] = lines.filter(each => named.some(({ head, end }) => each >= head && each < end))
+    return others.length === 0 ? own : undefined
   }
 
   /** How many pairs of neighbouring characters a line has in common with what is wanted. */
