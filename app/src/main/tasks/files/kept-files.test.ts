@@ -429,3 +429,18 @@ test('a change that a full disk refuses is told with that reason', async () => {
     { kind: 'not-written', paths: [path], reason: expect.stringContaining('磁盘空间不足') },
   ])
 })
+
+test('after a kill it is still known where a colleague’s version was kept', async () => {
+  const folder = scratchDir()
+  const path = join(folder, '合同.txt')
+  writeFileSync(path, '旧')
+  let stored = ''
+  const kept = new KeptFiles(folder, [], async files => {
+    stored = JSON.stringify(files)
+  })
+  await kept.keep([{ path, origin: 'given' }])
+  writeFileSync(path, '同事的版本')
+  const copy = await kept.keepTheirs(path)
+  expect(await new KeptFiles(folder, JSON.parse(stored)).theirsOfStep()).toEqual([copy])
+  expect(readFileSync(copy, 'utf8')).toBe('同事的版本')
+})
