@@ -11,7 +11,8 @@ const REVISED = '修改|修订|更新|调整|改写|润色|精简'
 /** What is handed over is a version, and no list of duties: "以下是各部门职责：" stays. */
 const OPENING = new RegExp(
   '^(?:好的?|当然|没问题|可以的?|明白了?|收到|了解)[，,。！!～~]|^(?:已经?)?(?:根据|按照?|应|遵照|为)[您你][^。]{0,60}[：:。]$|' +
-    `^(?:以下|下面|如下|这|现将?)[^。；]{0,20}?(?:${REVISED}|[改理]好|完整|全文|正文|版本|[文初草]稿)[^。；]{0,30}[：:。]$`,
+    `^(?:以下|下面|如下|这|现将?)[^。；]{0,20}?(?:${REVISED}|[改理]好|完整|全文|正文|版本|[文初草]稿)[^。；]{0,30}[：:。]$|` +
+    '^(?:以下|下面|这)是(?:我?为[您你]|[您你](?:要求|需要|想要))[^。；]{0,30}[：:]$',
 )
 const ENGLISH_OPENING =
   /^(?:(?:sure|certainly|of course|absolutely|okay|ok|done)\b[,.!]|(?:here(?:'s| is| are)|below is)\b.{0,60}\b(?:version|text|document|draft|revised|updated|full|complete)\b).{0,160}[:.!]$/i

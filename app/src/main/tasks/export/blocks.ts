@@ -33,6 +33,8 @@ const H1 = new RegExp(
   `^(?:【[^】]{1,60}】|[${NUMERAL}]{1,4}[、.．]\\s*\\S|第[${NUMERAL}\\d]{1,4}[章节篇部分]|${ENGLISH_H1})`,
 )
 const H2 = new RegExp(`^(?:[（(][${NUMERAL}]{1,4}[）)]|\\d{1,3}\\.\\d{1,3}(?:\\.\\d{1,3})?\\s*\\S)`)
+/** "#5 楼" is content. */
+const HEADING = /^(#{1,6})\s+(\S.*)$/
 
 export function parseBody(output: string): ExportBlock[] {
   const lines = output.split(/\r?\n/)
@@ -43,7 +45,7 @@ export function parseBody(output: string): ExportBlock[] {
     if (marks.has(at)) continue
     const found = code.has(at) ? undefined : tableAt(lines, at)
     const text = code.has(at) ? line.trimEnd() : found ? '' : cleanLine(line)
-    if (text) blocks.push({ level: code.has(at) ? 'p' : levelOf(text), text })
+    if (text) blocks.push(code.has(at) ? { level: 'p', text } : lineOf(text))
     if (!found) continue
     blocks.push({ ...found.table, rows: found.table.rows.map(cells => cells.map(withoutEmphasis)) })
     at = found.end - 1
@@ -51,7 +53,13 @@ export function parseBody(output: string): ExportBlock[] {
   return withoutRemarks(blocks)
 }
 
-const levelOf = (text: string): ExportLine['level'] => (H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : 'p')
+/** Its number says more of a heading's level than the marks in front. */
+function lineOf(line: string): ExportLine {
+  const [, marks = '', title = line] = HEADING.exec(line) ?? []
+  const text = marks ? cleanLine(title.replace(/ #+$/, '')) : line
+  const marked = marks ? (marks.length > 2 ? 'h2' : 'h1') : 'p'
+  return { level: H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : marked, text }
+}
 
 function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
   const is = (test: (text: string) => boolean) => (block: ExportBlock) => 'text' in block && test(block.text)

@@ -18,6 +18,16 @@ def row(p):
     return [p.text, r.bold, r.font.size.pt, f.space_before.pt, f.space_after.pt, f.line_spacing, r.font.name, fonts.get(qn('w:eastAsia'))]
 print(json.dumps([row(p) for p in docx.Document(sys.argv[1]).paragraphs]))`
 
+test('what a model says around its text, and the marks of its headings, stay out of the Word file', async () => {
+  const notice =
+    '好的，以下是您要求的通知：\n\n# 放假通知\n\n各部门：\n\n10月1日起放假。\n\n---\n\n希望以上内容对您有帮助！如需修改，请随时告诉我。'
+  await using server = await startModelServer([[notice]])
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  const { file } = await exporter.exportTask((await finish({})).id)
+  expect(paragraphsOf(file)).toEqual(['放假通知', '各部门：', '10月1日起放假。'])
+})
+
 test('the last result becomes a Word file in the task’s folder; what can’t be exported leaves none', async () => {
   await using server = await startModelServer([
     ['一、概况\n---\n（一）范围\n• 正文 <b>&\u001b\n以上内容供参考。'],
@@ -113,8 +123,8 @@ test.each([
   ['-5℃ 以下停工\n- >3 米\n> 引文', ['p -5℃ 以下停工', 'p >3 米', 'p 引文']],
   ['| 甲 | 乙 |\n|---|---|\n| :-- |:-:|\n甲——乙', ['p 甲 | 乙', 'p 甲 乙']],
   [
-    '【总则】\n第3章 进度\n1.2.3 细则\n1.2\n# 标题',
-    ['h1 【总则】', 'h1 第3章 进度', 'h2 1.2.3 细则', 'p 1.2', 'p # 标题'],
+    '【总则】\n第3章 进度\n1.2.3 细则\n1.2\n# **标题**\n## （一）范围\n### 细节 ###\n#5 楼',
+    ['h1 【总则】', 'h1 第3章 进度', 'h2 1.2.3 细则', 'p 1.2', 'h1 标题', 'h2 （一）范围', 'h2 细节', 'p #5 楼'],
   ],
   ['（文件已保存到：D:\\a\\b.docx）\nD:\\a\\b.docx\n正文', ['p 正文']],
   [

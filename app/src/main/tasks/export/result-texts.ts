@@ -5,6 +5,7 @@
 import type { TaskDetail, TaskStep } from '../../../shared/tasks'
 import { statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
+import { documentIn } from '../../documents/answered-text'
 import { readWholeText } from '../../documents/document-text'
 import { isDocx } from '../../documents/file-kinds'
 import { answerOf, doubtsOf, notesOf, noteText } from '../step-notes'
@@ -21,7 +22,7 @@ export async function resultTexts(task: TaskDetail): Promise<string[]> {
   const documents = await textsOf(step ? await documentsOf(task, step) : [])
   const length = documents.reduce((sum, text) => sum + text.length, 0)
   // The model's closing lines are such even when a warning of ours follows them.
-  return length > answer.length ? documents : [answer, ...doubtsOf(result).map(noteText)]
+  return length > answer.length ? documents : [documentIn(answer), ...doubtsOf(result).map(noteText)]
 }
 
 /**
