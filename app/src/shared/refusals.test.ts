@@ -18,6 +18,7 @@ const DONE = [
   { errors: false, items: [{ index: { _id: '1', status: 201 } }] },
   { action: { id: 1, status: 'running', error: { message: 'Action failed' } } },
   { ok: false, issues: [{ id: 'a' }], dependencyCount: 31 },
+  { id: 7, warnings: [{ code: 'W12', message: 'Address was changed' }] },
 ]
 
 test.each(DONE)('%j was done, and answers a question', answer => {
@@ -34,6 +35,9 @@ test.each<[answer: object, reason: string]>([
   [{ status: 'error', message: 'No database' }, 'No database'],
   [{ type: 'about:blank', title: 'Not found', status: 404 }, 'Not found'],
   [{ Response: { Error: { Code: 'AuthFailure', Message: '签名错误' }, RequestId: 'a' } }, '签名错误'],
+  [{ status: '0', info: 'INVALID_USER_KEY', infocode: '10001' }, 'INVALID_USER_KEY'],
+  [{ status: 240, message: 'APP 服务被禁用' }, 'APP 服务被禁用'],
+  [{ jsonrpc: '2.0', id: 1, error: { code: -32601, message: 'No method x' } }, 'No method x'],
   [{ pay_response: { code: '40004', msg: 'Business Failed', sub_code: 'X' }, sign: 'x' }, 'Business Failed'],
 ])('%j is a refusal, whatever was asked', (answer, reason) => {
   expect([refusalIn(answer, true), refusalIn(JSON.stringify(answer), false)]).toEqual(
@@ -54,6 +58,9 @@ test.each<[answer: object, reason: string, isPartial: boolean]>([
   [{ code: 0, data: { successCount: 2, failCount: 1 } }, '1 项没有成功', true],
   [{ errcode: 0, errmsg: 'ok', invaliduser: 'zhang' }, 'zhang', false],
   [{ code: 0, msg: 'ok', data: { success: false, msg: '库存不足', order: { id: 7 } } }, '库存不足', false],
+  [{ result: false, msg: '没有权限' }, '没有权限', false],
+  [{ data: { addUser: { user: null, userErrors: [{ message: 'Name is taken' }] } } }, 'Name is taken', false],
+  [{ Response: { Statuses: [{ Phone: '1', Code: 'Failed.X', Message: '停机' }], RequestId: 'a' } }, '停机', false],
   [{ id: 'p1', status: 'failed' }, '工具自己返回了失败（没有写原因）', false],
   [{ id: 7, orders: [{ id: 1, error: 'timeout' }] }, 'timeout', false],
 ])('of what was to change something, %j is a refusal, and for a question an answer', (answer, reason, isPartial) => {

@@ -29,13 +29,14 @@ function named(pattern: RegExp): (name: string) => boolean {
 const isOutcome = named(/^(?:is_?)?(?:ok|success|succeeded|successful)$/i)
 const isStatus = named(/^(?:status|state|result)$/i)
 const isCode = named(
-  /^(?:code|errno|(?:err|error|ret|return|result|status|http_?status)_?code|http_?(?:status|code))$/i,
+  /^(?:code|errno|(?:err|error|info|ret|return|result|status|http_?status)_?code|http_?(?:status|code))$/i,
 )
-const isWords = named(/^(?:message|(?:(?:err|sub|ret|return|result)_?)?msg|reason|details?)$/i)
+const isWords = named(/^(?:message|(?:(?:err|sub|ret|return|result)_?)?msg|info|reason|details?)$/i)
+const isMessage = named(/(?:message|msg)$/i)
 /** An error has them too, and so has many a record. */
 const isTitle = named(/^(?:title|description|summary|version|object|copyright)$/i)
 const isErrorName = named(
-  /^(?:has_?|is_?)?(?:errors?|fault)(?:_?(?:message|msg|text|code|desc|detail|info|list|response)\w*)?$/i,
+  /^(?:has_?)?(?:errors?|fault)(?:_?(?:message|msg|text|code|desc|detail|info|list|response)\w*)?$/i,
 )
 /** They name or count what wasn't done, as in `validationErrors` and `failedItems`. */
 const isLeftUndone = named(
@@ -46,13 +47,13 @@ const countsUndone = named(/^(?:errors?|fail|failed|failures?|rejected|refused)(
 const isUnreached = named(/^invalid_?(?:user|party|tag)$/i)
 /** They stand beside an error, and nobody has asked for them. */
 const isAbout = named(
-  /^(?:type|target|info|hint|help|instance|meta|sign|path|links?|more_?info|documentation_url|cause|(?:debug|param|validation|field|trace|time)\w*|(?:request|correlation|fault|log|msg)_?id|psp_?reference)$|error|exception|code$/i,
+  /^(?:type|meta|sign|path|links?|documentation_url|(?:debug|param|validation|field|trace|time)\w*|(?:request|fault)_?id|psp_?reference)$|error|code$/i,
 )
 /** They hold the answer itself. */
-const isEnvelope = named(/^(?:data|results?|output|body|payload)$|responses?$/i)
+const isEnvelope = named(/^(?:data|results?|body)$|responses?$/i)
 
 const GOOD =
-  /^(?:0*|1|2\d\d|[12]0+|true|ok|no ?error|none|null|success\w*|succeed\w*|done|complet\w*|created|accepted|running|pending|无|.*成功)$/i
+  /^(?:0*|1|20\d|[12]0+|true|ok|no ?error|none|null|success\w*|succeed\w*|done|complet\w*|created|accepted|running|pending|无|.*成功)$/i
 /** "Rejected" may be just what somebody wanted, and so may any state. */
 const BAD_STATUS = /^(?:error|fail|failed|failure)$/i
 
@@ -74,13 +75,14 @@ export const asFailure = ({ reason, isPartial }: Refusal) => ({
 /** The reason, where an answer says of itself that it is a failure. Empty otherwise. */
 export function reportedFailure(given: unknown): string {
   const answer = fieldsOf(typeof given === 'string' && /^\s*\{/.test(given) ? parseJson(given) : given)
-  return saysNo(answer) || hasBadCode(answer) || isOnlyError(answer) ? reasonIn(answer) : ''
+  return saysNo(answer) || saysBadCode(answer) || isOnlyError(answer) ? reasonIn(answer) : ''
 }
 
 function isOnlyError(part: unknown): boolean {
   const answer = unwrapped(part)
-  if (holdsData(answer)) return false
-  if (has(answer, isError) || hasBadCode(answer)) return true
+  // JSON-RPC numbers its errors too.
+  if (holdsData(answer) && !('jsonrpc' in answer)) return false
+  if (has(answer, isError) || saysBadCode(answer)) return true
   // A bare "failed" is what somebody wanted to know, and so is the state of what has a title.
   const isNo = (name: string, value: unknown) =>
     isOutcome(name) ? isFalse(value) : name === 'status' && /^(?:error|fail)$/i.test(String(value))
@@ -88,20 +90,39 @@ function isOnlyError(part: unknown): boolean {
 }
 
 function refusalAmong(answer: unknown): Refusal | undefined {
-  const record = fieldsOf(answer)
-  const inner = Object.entries(record).filter(([name]) => isEnvelope(name))
-  const records = [record, ...inner.map(([, value]) => fieldsOf(value))]
+  const records = recordsIn(fieldsOf(answer))
   const whole = records.find(refusesAll)
   if (whole) return { reason: reasonIn(whole), isPartial: false }
-  const lists = records.flatMap(Object.entries<unknown>).filter(([name, value]) => !isError(name, value))
-  const some = [answer, ...lists.map(([, value]) => value)].map(value => refusalInList(listIn(value))).find(Boolean)
+  const some = refusalInList(listIn(answer), true) ?? records.map(refusalInLists).find(Boolean)
   if (some) return some
   const refused = records.find(each => has(each, isError))
   return refused && { reason: reasonIn(refused), isPartial: hasDoneSome(refused) }
 }
 
-function refusalInList(list: readonly unknown[]): Refusal | undefined {
-  const refused = list.map(unwrapped).filter(isRefused)
+/** An answer, and what its envelopes hold: `{"data":{"createOrder":{"errors":[…]}}}`. */
+const recordsIn = (answer: Answer): Answer[] => [
+  answer,
+  ...Object.entries(answer)
+    .filter(([name]) => isEnvelope(name))
+    .map(([, value]) => unwrapped(value)),
+]
+
+function refusalInLists(answer: Answer): Refusal | undefined {
+  const members = Object.entries(answer)
+  const isWhole = members.filter(([name, value]) => isData(name, value)).length === 1
+  const lists = members.filter(([name, value]) => !isError(name, value))
+  return lists.map(([, value]) => refusalInList(listIn(value), isWhole)).find(Boolean)
+}
+
+/**
+ * Warnings and rules have codes too. Those tell of outcomes that nothing else stands beside, or of which one is good.
+ */
+function refusalInList(list: readonly unknown[], isWhole: boolean): Refusal | undefined {
+  const items = list.map(unwrapped)
+  const byCode = isWhole || items.some(item => has(item, (name, value) => isCode(name) && GOOD.test(String(value))))
+  const refused = items
+    .map(item => recordsIn(item).find(each => isRefused(each, byCode)))
+    .filter(each => each !== undefined)
   if (refused.length === 0) return undefined
   const reason = reasonIn(refused[0]!)
   const told = list.length > 1 ? `${list.length} 项里有 ${refused.length} 项没有成功：${reason}` : reason
@@ -126,12 +147,20 @@ function isEmpty(value: unknown): boolean {
 }
 
 /** Of one thing among others its own status counts more than its words. */
-const isRefused = (item: Answer): boolean =>
-  (refusesAll(item) || has(item, isError)) &&
+const isRefused = (item: Answer, byCode: boolean): boolean =>
+  (saysNo(item) || has(item, isError) || (byCode && (hasHttpFailure(item) || hasBadCode(item, isMessage)))) &&
   !has(item, (name, value) => (isOutcome(name) || isStatus(name)) && !isEmpty(value) && GOOD.test(String(value)))
 
-const refusesAll = (answer: Answer): boolean => (saysNo(answer) && !isReport(answer)) || hasBadCode(answer)
+const refusesAll = (answer: Answer): boolean =>
+  (saysNo(answer) && !isReport(answer)) || isBareNo(answer) || saysBadCode(answer)
 
+/** `{"result":false,"msg":"没有权限"}`. Of a question it may be the answer. */
+const isBareNo = (answer: Answer): boolean =>
+  hasWords(answer) &&
+  !holdsData(answer) &&
+  has(answer, (name, value) => isStatus(name) && (value === false || BAD_STATUS.test(String(value))))
+
+const isFine = (text: unknown): boolean => GOOD.test(String(text)) || /成功|succe/i.test(String(text))
 const isFalse = (value: unknown): boolean => /^(?:false|0)$/i.test(String(value))
 const hasWords = (answer: Answer): boolean => has(answer, (name, value) => isWords(name) && !isEmpty(value))
 
@@ -153,26 +182,35 @@ function isError(name: string, value: unknown): boolean {
   return isUnreached(name) || (typeof value === 'object' ? isLeftUndone : countsUndone)(name)
 }
 
-/** Each service has numbers of its own. One beside words, where the data should be, is no success. */
-function hasBadCode(answer: Answer): boolean {
-  const isHttpFailure = (name: string, value: unknown) =>
-    (isCode(name) || name === 'status') && Number(value) >= 400 && Number(value) <= 599
+const saysBadCode = (answer: Answer): boolean =>
+  hasHttpFailure(answer) || (hasBadCode(answer, isWords) && !holdsData(answer))
+
+function hasHttpFailure(answer: Answer): boolean {
   const saysMore = hasWords(answer) || 'title' in answer
-  if (has(answer, (name, value) => isHttpFailure(name, value) && (saysMore || /status_?code/i.test(name)))) return true
-  const isFine = (text: unknown) => GOOD.test(String(text)) || /成功|success/i.test(String(text))
-  const isBad = has(answer, (name, value) => isCode(name) && typeof value !== 'object' && !isFine(value))
-  return (
-    isBad && hasWords(answer) && !has(answer, (name, value) => isWords(name) && isFine(value)) && !holdsData(answer)
+  return has(
+    answer,
+    (name, value) =>
+      (isCode(name) || name === 'status') &&
+      Number(value) >= 400 &&
+      Number(value) <= 599 &&
+      (saysMore || /status_?code/i.test(name)),
   )
 }
 
-const holdsData = (answer: Answer): boolean =>
-  has(
-    answer,
-    (name, value) =>
-      !isEmpty(value) &&
-      ![isOutcome, isStatus, isCode, isWords, isTitle, isErrorName, isAbout].some(isSuch => isSuch(name)),
-  )
+/** Each service has numbers of its own. One beside words, where the data should be, is no success. */
+function hasBadCode(answer: Answer, isWord: (name: string) => boolean): boolean {
+  const words = Object.entries(answer).filter(([name, value]) => isWord(name) && !isEmpty(value))
+  if (words.length === 0 || words.some(([, value]) => isFine(value))) return false
+  return has(answer, (name, value) => {
+    const isCoded = isCode(name) || (/^status$/i.test(name) && (value === false || Number(value) > 0))
+    return isCoded && typeof value !== 'object' && !isFine(value)
+  })
+}
+
+const isData = (name: string, value: unknown): boolean =>
+  !isEmpty(value) && ![isOutcome, isStatus, isCode, isWords, isTitle, isErrorName, isAbout].some(isSuch => isSuch(name))
+
+const holdsData = (answer: Answer): boolean => has(answer, isData)
 
 const hasDoneSome = (answer: Answer): boolean =>
   has(answer, (name, value) => {
