@@ -4,7 +4,7 @@ import { isLeftOutCode, isPlaceholder } from './revision/placeholders'
 
 /** A comment may say it of the line above. */
 const ABOUT_ABOVE = /^(?:同[上前]|same(?: as (?:above|before))?|unchanged|不变)?$/i
-const MARKED = /^\W*(?:…|\.{3}|[（(【[])/
+const MARKED = /^[^\p{L}\p{N}]*(?:…|\.{3}|[（(【[])/u
 
 /** Nothing where the place of what is missing isn't plain. Only lines that the old script has, word by word, tell one. */
 export function wholeCode(version: string, old: string): string | undefined {

@@ -18,11 +18,14 @@ export function wholeText(version: string, old: string, wish: string): string | 
 }
 
 const LONGEST = 80
-const IN_BRACKETS = /^[\s*#-]*(?:…|\.{3}|[（(【[]|<!--)/
+/** "- [ ] 金额一致" is an item to tick. */
+const IN_BRACKETS =
+  /^[\s*#-]*(?:…|\.{3}|<!--|[（(【[](?:[^（()）【】[\]]|[（(][^（()）]*[）)])*[）)】\]][^\p{L}\p{N}]*$)/u
+const OTHERS = /其余|其[他它]|余下|剩余|[以后][下面续文]|第.{1,3}[章节步]|\b(?:rest|remaining|others?|everything)\b/i
 const IN_LIST = /^\s*(?:[-*+]|\d+[.、)）])\s*(?!\s|第|步骤|steps? \d)/i
 /** How models say it, in more words than a line of a document could be taken for. */
 export const SAYS_SAME =
-  /不变|未变|沿用|照[搬抄旧]|同[上前原旧]|[原旧]版|现有|略|不再|不作|未改|改动|相同|一致|保留|\b(?:same|unchanged|previous|existing|current|original|keep|kept|omitted|remaining|rest|as (?:is|before))\b/i
+  /不变|未变|沿用|照[搬抄旧]|同[上前原旧]|[原旧]版|现有|略|不再|参[照见考]|原来|一样|不作|未改|改动|相同|一致|保留|\b(?:same|unchanged|previous|existing|current|original|keep|kept|omitted|remaining|rest|as (?:is|before))\b/i
 
 /** With dots in the place of each line that stands for others. */
 function withDots(version: string, old: string): string {
@@ -36,8 +39,8 @@ function withDots(version: string, old: string): string {
   const isLeftOut = (line: string): boolean => {
     if (isPlaceholder(line) && /\p{L}/u.test(line)) return true
     if (lacksText && IN_BRACKETS.test(line) && SAYS_SAME.test(line)) return true
-    if (isCopied && /^\s*>/.test(line) && SAYS_SAME.test(line)) return true
-    return isShorter && maybePlaceholder(line) && (isCopied || (/\p{L}/u.test(line) && !IN_LIST.test(line)))
+    if (isCopied && OTHERS.test(line) && SAYS_SAME.test(line) && !IN_LIST.test(line)) return true
+    return isShorter && maybePlaceholder(line) && (isCopied || (OTHERS.test(line) && !IN_LIST.test(line)))
   }
   return lines
     .map((line, at) => {
