@@ -45,7 +45,7 @@ export async function writeAsNamed(path: string, writing: Writing): Promise<stri
 }
 
 /** Without what models put around a file's text. */
-const ownContent = (path: string, content: string): string =>
+export const ownContent = (path: string, content: string): string =>
   isDocx(path) || isPlainText(path) ? documentIn(content) : isCsv(path) ? content : withoutFence(content, false)
 
 /** A text can't stand for such a file. What it changes is worked in when the step ends. */

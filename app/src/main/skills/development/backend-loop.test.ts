@@ -75,11 +75,12 @@ test('a script that is longer than a reply comes in pieces, whether the model go
   const { finish, dir } = await scripted([
     `${SKILL}###FILE: scripts/a.py\n\`\`\`python\nimport sys\nprint(`,
     '###FILE: ./scripts/a.py\n1)\nprint(2)\n```\n###END\n###FILE: scripts/b.py\nimport os\nprint(',
-    '###FILE: scripts/b.py\nimport os\nprint(3)\n###END\n【全部完成】',
+    '###FILE: scripts/b.py\nimport os\nprint(3)\n###END\n###FILE: scripts/c.py\nimport re\nprint(',
+    '4)\n###END\n【全部完成】',
   ])
-  expect(await finish()).toMatchObject({ ok: true, scriptCount: 2 })
-  const scripts = ['a.py', 'b.py'].map(name => readFileSync(join(dir, 'scripts', name), 'utf8'))
-  expect(scripts).toEqual(['import sys\nprint(1)\nprint(2)\n', 'import os\nprint(3)\n'])
+  expect(await finish()).toMatchObject({ ok: true, scriptCount: 3 })
+  const scripts = ['a.py', 'b.py', 'c.py'].map(name => readFileSync(join(dir, 'scripts', name), 'utf8'))
+  expect(scripts).toEqual(['import sys\nprint(1)\nprint(2)\n', 'import os\nprint(3)\n', 'import re\nprint(4)\n'])
 })
 
 test('a file that a reply has shortened is asked for, and stays whole until it comes', async () => {

@@ -66,7 +66,7 @@ async function runRounds(attempt: Attempt, first: string, ask: Ask): Promise<voi
     const reply = (await turn.recordedReply()).trim()
     signal.throwIfAborted()
     if (reply) push('delta', { kind: 'text', text: reply })
-    const { blocks, isDone } = parseFileBlocks(reply)
+    const { blocks, isDone } = parseFileBlocks(named(reply, [...session.cutFiles.keys()]))
     const written = await writeBlocks(attempt, blocks)
 
     const isWhole = (await shortcomingsOf(session)).length === 0
@@ -87,6 +87,12 @@ async function runRounds(attempt: Attempt, first: string, ask: Ask): Promise<voi
     // Some models never write the mark, and some insist that nothing is missing. The result says what is.
     if (isWhole || ++emptyReplies === MOST_EMPTY_REPLIES) return
   }
+}
+
+/** Some go on with the one file that was cut without naming it again. */
+function named(reply: string, cutFiles: string[]): string {
+  const [end, start] = [reply.indexOf('###END'), reply.indexOf('###FILE:')]
+  return cutFiles.length === 1 && end >= 0 && (start < 0 || end < start) ? `###FILE: ${cutFiles[0]}\n${reply}` : reply
 }
 
 /** Answers how many were written. */

@@ -150,6 +150,24 @@ test('what a better version shortens is put back, or asked for, and never takes 
   expect(kept).toEqual([SCRIPT, SCRIPT, better])
 })
 
+test('the changed part alone, in pieces and in fences, makes the whole better version', async () => {
+  const [first, rest] = [SCRIPT.slice(0, 30), SCRIPT.slice(30).replace('sum(rows)', 'max(rows)')]
+  const { finish, enabled, dir, requests } = await direct(({ index }, dir) =>
+    index > 0
+      ? '好'
+      : callTools(save(dir, 'SKILL.md', '```markdown\n# 周报\n2. 按月汇总。\n```'), save(dir, 'scripts/a.py', first), [
+          'save_file',
+          { path: join(dir, 'scripts/a.py'), content: rest, append: true },
+        ]),
+  )
+  const old = `${skillText('demo')}# 周报\n${STEPS}\n`
+  writeFiles(join(enabled, 'demo'), { 'SKILL.md': old, 'scripts/a.py': SCRIPT })
+  expect(await finish({ name: '', baseSkill: 'demo', requirement: '改为按月汇总' })).toMatchObject({ ok: true })
+  expect(readFileSync(join(dir, 'SKILL.md'), 'utf8')).toBe(old.replace('按部门', '按月'))
+  expect(readFileSync(join(dir, 'scripts/a.py'), 'utf8')).toBe(first + rest)
+  expect(requests).toHaveLength(2)
+})
+
 test.each([
   ['a.py', 'def a(:\n  pass\n', 'scripts/a.py（第 1 行：'],
   ['a.js', 'const a = {\n', 'scripts/a.js（Unexpected token'],

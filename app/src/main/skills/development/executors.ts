@@ -17,6 +17,7 @@ import { joinAnswer } from '../../connections/chat-models/continuation'
 import { wholeText, withoutLeftOut } from '../../documents/left-out'
 import { wholeCode } from '../../documents/left-out-code'
 import { appends, contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
+import { ownContent } from '../../model-loop/built-in/file-content'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
@@ -66,11 +67,11 @@ const refusal = (message: string) => ({ success: false as const, message })
 export const hasContent = (args: Arguments): boolean => Boolean(textArgument(args, PATH_NAMES) && contentArgument(args))
 
 type Folder = Pick<SkillDevSession, 'dir' | 'own'>
-type Files = Pick<SkillDevSession, 'dir' | 'own' | 'cutFiles' | 'shortenedFiles' | 'baseText' | 'requirement'>
+type Files = Folder & Pick<SkillDevSession, 'cutFiles' | 'shortenedFiles' | 'ownTexts' | 'baseText' | 'requirement'>
 
 /** Of a text that was cut, what has come is kept, and the model goes on from there. */
 export async function execSaveFile(args: Arguments, files: Files, isCut = false) {
-  const { dir, cutFiles, shortenedFiles, own } = files
+  const { dir, cutFiles, shortenedFiles, ownTexts, own } = files
   const given = textArgument(args, PATH_NAMES)
   if (!given) return refusal('缺少 path 参数')
   const path = resolve(given)
@@ -83,11 +84,14 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
   const text = contentArgument(args) ?? ''
   let content: string | undefined
   try {
-    const before = await readFile(path, 'utf8').catch(() => '')
-    const old = cutFiles.get(rel) ?? before
-    const written = cutFiles.has(rel) ? goOn(before, text) : appends(args) ? before + text : text
+    const stored = await readFile(path, 'utf8').catch(() => '')
+    const begun = appends(args) ? (ownTexts.get(rel) ?? { text: stored, old: stored }) : undefined
+    const old = cutFiles.get(rel) ?? begun?.old ?? stored
+    const written = cutFiles.has(rel) ? goOn(stored, text) : begun ? begun.text + text : text
     // Of half a text nobody knows yet what it lacks.
-    content = isCut ? written : withRest(rel, written, old, files)
+    content = isCut ? written : withRest(rel, ownContent(rel, written), old, files)
+    if (content === written) ownTexts.delete(rel)
+    else ownTexts.set(rel, { text: written, old })
     if (content === undefined) {
       shortenedFiles.add(rel)
       return refusal(shortened(rel))
@@ -108,16 +112,16 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
 }
 
 const shortened = (file: string): string =>
-  `保存失败：${file} 没有写全（有“其余不变”一类的话代替原有内容，或缺少原有的函数），原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略。`
+  `保存失败：${file} 没有写全（有“其余不变”一类的话代替原有内容，或缺少原有的函数），原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略；若只是还没写完，请带 append=true 接着写。`
 
-/** What stands in a file that a model has shortened: the head of a `SKILL.md` is always written anew. */
+/** What stands in a file that a model has shortened. */
 function withRest(file: string, text: string, old: string, { baseText, requirement }: Files): string | undefined {
   if (isScript(file)) return wholeCode(text, old)
   if (!/\.(?:md|txt)$/i.test(file)) return text
   const [head, body] = partsOf(text)
-  const [, oldBody] = partsOf(old || (file === SKILL_FILE ? baseText : ''))
+  const [oldHead, oldBody] = partsOf(old || (file === SKILL_FILE ? baseText : ''))
   const whole = wholeText(body, oldBody, requirement)
-  return whole === undefined ? undefined : head + whole
+  return whole === undefined ? undefined : (head || oldHead) + whole
 }
 
 /**

@@ -14,6 +14,8 @@ test.each<[string, string, [rel: string, content: string, isCut: boolean][], boo
     [['s/a.py', 'x = 1', false]],
     false,
   ],
+  ['marks of its own', '**### File： a.md**\n甲\n**### END**\n', [['a.md', '甲\n', false]], false],
+  ['a heading like a mark', '###FILE: a.md\n### End\n甲\n###END', [['a.md', '### End\n甲\n', false]], false],
   ['a way out', '###FILE: ../a\nx\n###END\n###FILE: s\\..\\..\\a\nx\n###END', [], false],
   [
     'a block that the next one ends',

@@ -14,12 +14,13 @@ const DONE = '全部完成'
 const DONE_LINE = /(?<=^|\n)[ \t]*(?:\*\*)?【?全部完成】?(?:\*\*)?。?\s*$/
 
 export function parseFileBlocks(reply: string): { blocks: FileBlock[]; isDone: boolean } {
-  const text = reply.replace(DONE_LINE, '')
-  const endsDone = text !== reply
+  const marked = inOwnMarks(reply)
+  const text = marked.replace(DONE_LINE, '')
+  const endsDone = text !== marked
   const blocks = [...text.matchAll(BLOCK)].map(({ 0: whole, 1: path = '', 2: content = '', index }) => ({
     rel: path
       .trim()
-      .replace(/^[`'"]+|(?<![`'"])[`'"]+$/g, '')
+      .replace(/^[`'"*]+|(?<![`'"*])[`'"*]+$/g, '')
       .replace(/^\/+/, ''),
     content: withoutFence(content, path).replaceAll('\r\n', '\n'),
     isCut: !endsDone && index + whole.length === text.length,
@@ -28,6 +29,15 @@ export function parseFileBlocks(reply: string): { blocks: FileBlock[]; isDone: b
     blocks: blocks.filter(({ rel }) => rel && !rel.includes('..')),
     isDone: endsDone || text.replace(BLOCK, '').includes(DONE),
   }
+}
+
+const OTHER_FILE = /^[ \t*`]*#{2,4}[ \t]*FILE[ \t]*[:：](.*)$/gim
+const OTHER_END = /^[ \t*`]*#{2,4}[ \t]*END[ \t*`]*$/gim
+
+/** Some set the marks in bold, or with a blank or a sign of their own. In a skill's text, "### End" may be a heading. */
+function inOwnMarks(reply: string): string {
+  if (/^###FILE:/m.test(reply) || !OTHER_FILE.test(reply)) return reply
+  return reply.replace(OTHER_FILE, '###FILE:$1').replace(OTHER_END, '###END')
 }
 
 /** Of a block that was cut, or goes on with one, only one end of the fence is there. */

@@ -87,6 +87,7 @@ export class SkillDevService {
       tokens: { input: 0, output: 0 },
       cutFiles: new Map(earlier?.cutFiles),
       shortenedFiles: new Set(),
+      ownTexts: new Map(),
     }
     this._sessions.set(id, session)
     const run: Promise<void> = this._run(session).then(() => void this._runs.delete(run))

@@ -31,6 +31,8 @@ export interface SkillDevSession {
   cutFiles: Map<string, string>
   /** Files that came with "其余不变" in the place of their text, so that nothing of them was saved. */
   shortenedFiles: Set<string>
+  /** What the model itself has written of a file in which more stands, or nothing of it. It may add to that. */
+  ownTexts: Map<string, { text: string; old: string }>
   /** In a folder that the user has chosen. Elsewhere everything is the skill's. */
   own?: OwnFiles
 }
