@@ -28,7 +28,7 @@ async function postOffice() {
 test('what was sent is known to the next round, also after a kill', async () => {
   const service = { kind: 'http', id: 's', name: '邮局', baseUrl: await postOffice() } as const
   const send = (path: string, method = 'POST') =>
-    callTools(['call_http_api', { method, path, body: { to: `${path}@x` } }])
+    callTools(['call_http_api', { method, path, body: { text: '开会'.repeat(50), to: `${path}@x` } }])
   const replies: Reply[] = [
     send('/张三'),
     send('/list', 'GET'),
@@ -62,8 +62,9 @@ test('what was sent is known to the next round, also after a kill', async () => 
   expect(list).not.toContain('GET')
   // The user reads it too, whose model had no time to say so.
   const { output } = run.getTask(id).steps[0]!
-  expect(output).toMatch(/已经做过这些操作.*张三.*李四/)
-  expect(output).toMatch(/可能已经生效.*lost/)
+  expect(output).toMatch(/已经做过这些操作.*张三@x.*李四@x/)
+  expect(output).toMatch(/没有做成.*refused@x.*号码停机/)
+  expect(output).toMatch(/可能已经生效.*lost@x/)
   await killed.run.stopTask(id)
 })
 

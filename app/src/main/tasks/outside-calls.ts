@@ -6,7 +6,7 @@ import { textOrJson } from '../../shared/json'
 import { refusalIn } from '../../shared/refusals'
 import type { OutsideCall, StepEvent, StepNote } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
-import { cutWhole, estimateTokens } from '../../system/util'
+import { cutWhole, estimateTokens, truncate } from '../../system/util'
 import type { LiveStep } from './records'
 
 const KEPT_CHARS = 400
@@ -60,17 +60,21 @@ const keptArguments = ({ arguments: args }: StepEvent['data']): string =>
     KEPT_CHARS,
   )
 
+/** Whom a letter is for may stand behind its text. */
+const LONG_VALUE = /"((?:[^"\\]|\\.){20})(?:[^"\\]|\\.){1,400}"/g
+
 type States = readonly OutsideCall['state'][]
 
 function callsNotes(
-  kind: 'unanswered' | 'carried-out',
+  kind: 'unanswered' | 'carried-out' | 'not-done',
   { outsideCalls = [] }: Pick<LiveStep, 'outsideCalls'>,
   states: States,
 ): StepNote[] {
   const calls = outsideCalls.filter(({ state }) => states.includes(state))
-  const names = calls
-    .slice(0, NAMED)
-    .map(({ name, arguments: args }) => `${name} ${cutWhole(args, SHORT_CHARS)}`.replaceAll('\n', ' '))
+  const names = calls.slice(0, NAMED).map(({ name, arguments: args, reason }) => {
+    const call = `${name} ${truncate(args.replace(LONG_VALUE, '"$1…"'), KEPT_VALUE_CHARS)}`
+    return (call + (reason ? `（${reason}）` : '')).replaceAll('\n', ' ')
+  })
   if (calls.length > NAMED) names.push(`等 ${calls.length} 次`)
   return names.length > 0 ? [{ kind, calls: names }] : []
 }
@@ -82,6 +86,7 @@ export const unansweredCallsNotes = (step: Pick<LiveStep, 'outsideCalls'>): Step
 /** For the user of a step that was killed: no model has told what it had done by then. */
 export const interruptedCallsNotes = (step: Pick<LiveStep, 'outsideCalls'>): StepNote[] => [
   ...callsNotes('carried-out', step, ['done']),
+  ...callsNotes('not-done', step, ['refused', 'failed']),
   ...unansweredCallsNotes(step),
 ]
 

@@ -89,6 +89,7 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
   'without-skills': [{ names: ['writing'] }],
   unanswered: [{ calls: ['send {"to":"a"}', 'send {"to":"b"}'] }],
   'carried-out': [{ calls: ['send {"to":"a"}'] }],
+  'not-done': [{ calls: ['send {"to":"a"}'] }],
 }
 
 test('in English mode each note is English', () => {

@@ -68,6 +68,7 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'pictures-left',
     'unanswered',
     'carried-out',
+    'not-done',
     'old-note',
   )
 
@@ -129,6 +130,8 @@ export function noteText(note: StepNote): string {
       return `（说明：有操作没有收到结果，可能已经生效，请先核实，再决定是否重做：${note.calls.join('；')}）`
     case 'carried-out':
       return `（说明：中断前已经做过这些操作，续接时不会重做：${note.calls.join('；')}）`
+    case 'not-done':
+      return `（说明：中断前有操作没有做成，或只做了一部分：${note.calls.join('；')}）`
     case 'old-note':
     case 'old-doubt':
       return note.text

@@ -123,8 +123,8 @@ export type StepNote =
   | { kind: 'pictures-left'; paths: string[] }
   /** Skills that the step is bound to, and that aren't here yet. */
   | { kind: 'without-skills'; names: string[] }
-  /** Calls that may have changed something elsewhere, and those that have, of a step that was cut short. */
-  | { kind: 'unanswered' | 'carried-out'; calls: string[] }
+  /** Calls that may have changed something elsewhere; those that have and haven't, of a step that was cut short. */
+  | { kind: 'unanswered' | 'carried-out' | 'not-done'; calls: string[] }
   /** As an earlier version has worded it. */
   | { kind: 'old-note' | 'old-doubt'; text: string }
 

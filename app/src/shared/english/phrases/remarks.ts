@@ -110,6 +110,10 @@ const resuming: Forms = [
     '(Note: These actions had been carried out before the interruption, and are not repeated when the task goes on: {1})',
   ],
   [
+    '（说明：中断前有操作没有做成，或只做了一部分：{names}）',
+    '(Note: These actions had failed before the interruption, or were done only in part: {1})',
+  ],
+  [
     '（说明：有 {n} 处删除、移动或改名没有执行，这些文件仍在原处：{names}）',
     '({1} deletions, moves or renamings were not carried out. These files are still in their place: {2})',
   ],
