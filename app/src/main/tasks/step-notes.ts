@@ -109,7 +109,7 @@ export function noteText(note: StepNote): string {
     case 'not-joined':
       return `（说明：${note.from} 后来又被保存过，其中新的改动没有并入 ${note.path}，请对照两份文件）`
     case 'undecided':
-      return `（说明：没能确定这段回答是不是要写进文件，因此没有改动 ${listed(note.paths)}；需要时请说“写进文件”或“另存一份”）`
+      return `（说明：没能确定这段回答是不是要写进文件，因此没有改动 ${listed(note.paths)}；需要时请点「🔄 续接修改」，再说“写进文件”或“另存一份”）`
     case 'not-changed':
       return `（说明：${note.path} 没有改动，因为${NOT_CHANGED[note.why]}；为它写出的新内容在 ${note.at}）`
     case 'not-worked-in':

@@ -163,8 +163,8 @@ const formOf = async (work: Work, documents: readonly KnownDocument[], text: str
 const MEANT: Choice<'change' | 'new' | 'neither'> = {
   field: 'answer|选择|回答',
   words: {
-    change: '修改这个文件|修改|改|改这个文件|是|yes',
-    new: '另存为一份新文件，原文件不变|新文件|另存|另存为新文件',
+    change: '修改这个文件|修改|改|改这个文件|应该修改这个文件|应该修改|是|yes',
+    new: '另存为一份新文件，原文件不变|另存为一份新文件|应该另存为一份新文件|新文件|另存|另存为新文件',
     neither: '都不是，只是回答用户|都不是|否|no|回答',
   },
 }

@@ -232,4 +232,6 @@ test('the check names files that were saved beside the document, and sees a new 
   utimesSync(main, 1, 1)
   const check = await checkStep(main, step, before)
   expect([check.status, check.tip?.includes('新文件')]).toEqual(['已修改', false])
+  const notes = [{ kind: 'not-worked-in' as const, path: main, texts: ['付款期限45天'] }]
+  expect((await checkStep(main, { ...step, notes }, before)).tip).toMatch(/^（说明：.*没有这些改动.*付款期限45天/)
 })

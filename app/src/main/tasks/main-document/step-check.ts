@@ -45,11 +45,14 @@ export async function checkStep(path: string, step: CheckedStep, before: FileFin
   }
 }
 
+/** Whoever reads "changed" here looks no further for what isn't in the document. */
+const TOLD = ['changed-by-others', 'not-written', 'undecided', 'not-changed', 'not-worked-in', 'stayed'] as const
+
 function tipOn(step: CheckedStep, changed: boolean, extraSaves: string[], fakeDocx: string[]): string {
   const onDocument = changed ? CHANGED : UNCHANGED
   const onPictures = changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED
   return [
-    ...notesOf(step, 'changed-by-others', 'not-written').map(noteText),
+    ...notesOf(step, ...TOLD).map(noteText),
     step._insertsPictures ? onPictures : onDocument,
     !changed && extraSaves.length > 0 && savedElsewhere(extraSaves),
     fakeDocx.length > 0 && fakeFiles(fakeDocx),

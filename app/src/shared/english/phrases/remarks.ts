@@ -147,8 +147,8 @@ const resuming: Forms = [
     '({1} was saved again since. What is new in it is not in {2}: please compare the two files.)',
   ],
   [
-    '（说明：没能确定这段回答是不是要写进文件，因此没有改动 {names}；需要时请说“写进文件”或“另存一份”）',
-    '(It could not be told whether this answer was meant for a file, so these are as they were: {1}. If it was, please say "write it into the file" or "save it as a new file".)',
+    '（说明：没能确定这段回答是不是要写进文件，因此没有改动 {names}；需要时请点「🔄 续接修改」，再说“写进文件”或“另存一份”）',
+    '(It could not be told whether this answer was meant for a file, so these are as they were: {1}. If it was, continue the task and say "write it into the file" or "save it as a new file".)',
   ],
   [
     '（说明：{name} 没有改动，因为本步已停止；为它写出的新内容在 {name}）',
