@@ -12,7 +12,7 @@ import { cutTo } from './text'
 import { wordVerdict } from './verdicts'
 
 /** They stand for no value, whoever has written them. */
-const EMPTY = ['', ...'0 false no null undefined none 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
+const EMPTY = ['', ...'0 false no null undefined none 无 没有 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
 
 /** Asked for one word, models set it in bold or quotes, and end it with a full stop. */
 const withoutMarks = (value: unknown): unknown =>
@@ -57,7 +57,31 @@ export const isNumber = (value: unknown): boolean => isFigure(withoutMarks(value
 
 const shown = (value: unknown): string => `「${truncate(plainText(value), 60)}」`
 
-/** Fails where a number is to be more or less than a text. */
+const signsOf = (value: unknown): string =>
+  plainText(value)
+    .toLowerCase()
+    .replace(/\s/g, '')
+    .replace(/\d[\d.,]*/g, '#')
+
+const isPercentage = (value: unknown): boolean => /^#[%％]$/.test(signsOf(value))
+const isFraction = (value: unknown): boolean => /^-?0?\.\d*[1-9]/.test(plainText(value).trim()) && !isPercentage(value)
+
+/** Why nobody can say which one is more. By its letters, "2小时" is less than "90分钟". */
+function doubtBetween(left: unknown, right: unknown, areTexts: boolean): string | undefined {
+  const [fraction, percentage] = isPercentage(left) ? [right, left] : [left, right]
+  if (isFraction(fraction) && isPercentage(percentage)) {
+    return `${shown(fraction)}没法和${shown(percentage)}比大小（看不出它是不是百分数，请把两边写成一样的）`
+  }
+  if (!areTexts) return undefined
+  const [text, number] = isNumber(left) ? [right, left] : [left, right]
+  if (isNumber(number)) return `${shown(text)}不是明确的数字，没法和${shown(number)}比大小`
+  const [one, other] = [signsOf(left), signsOf(right)]
+  const areAlike = one.startsWith(other) || other.startsWith(one)
+  const areFigures = one.startsWith('#') && other.startsWith('#')
+  return areFigures && !areAlike ? `${shown(left)}没法和${shown(right)}比大小（单位或写法不同）` : undefined
+}
+
+/** Fails where a number is to be more or less than a text, or than a number of another kind. */
 export function evalCond(condition: unknown, context: TemplateContext): boolean {
   const given = fieldsOf(condition)
   const op = operatorOf(given.op)
@@ -69,10 +93,8 @@ export function evalCond(condition: unknown, context: TemplateContext): boolean 
   const verdicts = [left, right].some(side => typeof side === 'boolean') ? [left, right].map(verdictOf) : []
   if ((op === '==' || op === '!=') && verdicts.length > 0) return (verdicts[0] === verdicts[1]) === (op === '==')
   const { a, b } = compare(withoutMarks(left), withoutMarks(right))
-  if (isBySize(op) && typeof a === 'string' && [left, right].some(isNumber)) {
-    const [text, number] = isNumber(left) ? [right, left] : [left, right]
-    throw new Error(`${shown(text)}不是明确的数字，没法和${shown(number)}比大小，所以两边都没有走`)
-  }
+  const doubt = isBySize(op) && doubtBetween(left, right, typeof a === 'string')
+  if (doubt) throw new Error(`${doubt}，所以两边都没有走`)
   return { '==': a === b, '!=': a !== b, '>': a > b, '>=': a >= b, '<': a < b, '<=': a <= b }[op]
 }
 

@@ -6,7 +6,9 @@ import { digitsIn } from '../../system/exact-json'
 const KEPT_DIGITS = 15
 
 /** What only counts, and so has no other unit beside it as hours have minutes. */
-const COUNTED = /(?<=\d)\s*(?:[%％分个件人次份台张条项篇页名岁])$/
+const COUNTED = /(?<=\d)\s*[%％分个件人次份台张条项篇页名岁天年星级℃㎡]$/
+
+const LARGE = /(?<=\d)\s*([万亿])元?$/
 
 /** The digits of a number, or nothing for what is none. */
 function decimalOf(value: unknown): string | undefined {
@@ -19,6 +21,8 @@ function decimalOf(value: unknown): string | undefined {
     .trim()
     .replace(COUNTED, '')
   if (/^0x[\da-f]+$/i.test(text)) return String(Number(text))
+  const [largeUnit, large] = LARGE.exec(text) ?? []
+  if (largeUnit) return decimalOf(Number(digitsIn(text.replace(LARGE, ''))) * (large === '万' ? 1e4 : 1e8))
   return text === '' ? '0' : digitsIn(text)
 }
 
@@ -35,9 +39,15 @@ function withoutSameUnit(left: unknown, right: unknown): Pair<unknown> {
   return one && one === other ? [String(left).replace(UNIT, ''), String(right).replace(UNIT, '')] : [left, right]
 }
 
+/** What tables have in a cell without a number. */
+const DASH = /^\s*[-—–/]+\s*$/
+
+const orNone = (value: unknown, beside: unknown): unknown =>
+  DASH.test(textOrJson(value)) && isFigure(beside) ? '' : value
+
 /** Two numbers that compare as the given ones do, to the last digit. Nothing unless both are numbers. */
 export function asNumbers(left: unknown, right: unknown): Pair<number | bigint> | undefined {
-  const [one, other] = withoutSameUnit(left, right).map(decimalOf)
+  const [one, other] = withoutSameUnit(orNone(left, right), orNone(right, left)).map(decimalOf)
   if (one === undefined || other === undefined) return undefined
   const areShort = [one, other].every(digits => digits.length <= KEPT_DIGITS)
   if (areShort || `${one}${other}`.includes('e')) return [Number(one), Number(other)]
@@ -49,7 +59,9 @@ export function asNumbers(left: unknown, right: unknown): Pair<number | bigint> 
   return [scaled(one), scaled(other)]
 }
 
-const DAY = /^(\d{4})(?:([-/.])(\d{1,2})\2(\d{1,2})|年(\d{1,2})月(?:(\d{1,2})[日号])?)(?:[T\s]+(\d\S*))?$/
+const DAY = /^(\d{4})(?:([-/.])(\d{1,2})(?:\2(\d{1,2}))?|年(\d{1,2})月(?:(\d{1,2})[日号])?)(?:[T\s]+(\d\S*))?$/
+/** Without a year, this one is meant. */
+const DAY_OF_THIS_YEAR = /^(?=\d{1,2}月\d{1,2}[日号])/
 const COMPACT_DAY = /^(\d{4})(\d\d)(\d\d)$/
 const TIME = /^(\d{1,2})[:：时点](?:(\d{1,2})分?(?:[:：]?(\d{1,2}(?:\.\d+)?)秒?)?)?$/
 
@@ -66,7 +78,8 @@ function momentOf(text: string): Moment | undefined {
     const local = new Date(date.getTime() - date.getTimezoneOffset() * 60_000)
     return Number.isNaN(date.getTime()) ? undefined : momentOf(local.toISOString().slice(0, -1))
   }
-  const [, year, , month, date, chineseMonth, chineseDate = '1', clock] = DAY.exec(text) ?? []
+  const dated = text.replace(DAY_OF_THIS_YEAR, `${new Date().getFullYear()}年`)
+  const [, year, , month, date, chineseMonth, chineseDate = '1', clock] = DAY.exec(dated) ?? []
   const day = dayOf(Number(year), Number(month ?? chineseMonth), Number(date ?? chineseDate))
   if (day === undefined || !clock) return day === undefined ? undefined : { day }
   const time = secondsOf(clock)
@@ -74,7 +87,7 @@ function momentOf(text: string): Moment | undefined {
 }
 
 function secondsOf(clock: string): number | undefined {
-  const [, hours, minutes = '0', seconds = '0'] = TIME.exec(clock) ?? []
+  const [, hours, minutes = '0', seconds = '0'] = TIME.exec(clock.replace(/点半$/, '点30')) ?? []
   return hours ? (Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds) : undefined
 }
 

@@ -52,6 +52,15 @@ test.each([
   ['100分', '>=', '60分', true],
   ['100分', '>=', '60', true],
   ['45天', '>', '5天', true],
+  ['45天', '>', '5', true],
+  ['1.5万', '>', '8000元', true],
+  ['—', '<', '20', true],
+  ['38.5℃', '>', '37.3', true],
+  ['18%', '<', '15%', false],
+  ['9:35', '>', '9点半', true],
+  ['2026-10', '>', '2026-9', true],
+  ['3月15日', '>', '3月2日', true],
+  ['长期', '<', '2026-01-01', false],
   ['B', '<', 'C', true],
   ['{{late}}', '==', '是', true],
   ['{{late}}', '==', 'True', true],
@@ -82,6 +91,10 @@ test.each([
   ['2小时', '90'],
   ['60', '抱歉'],
   ['{{list}}', '0'],
-])('%s is neither more nor less than %s', (left, right) => {
-  expect(() => evalCond({ left, op: '>=', right }, context)).toThrow('不是明确的数字')
+  ['2小时', '90分钟'],
+  ['5GB', '500MB'],
+  ['05/03/2026', '2026-03-01'],
+  ['0.18', '15%'],
+])('nobody can tell whether %s is more than %s', (left, right) => {
+  expect(() => evalCond({ left, op: '>=', right }, context)).toThrow(/没法和.*比大小/)
 })

@@ -20,7 +20,7 @@ import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
 import { graphIn } from './own-keys'
-import { labelIn, namesGiven, nodesIn } from './reply-fields'
+import { endsOf, labelIn, namesGiven, nodesIn } from './reply-fields'
 import { convertNode, type Reading } from './reply-nodes'
 
 /** Less than a user may write. */
@@ -109,7 +109,7 @@ function linkAsWritten(
     nodes.find(({ label }) => label === inWords(key)) ??
     itemAtPlace(nodes, key)
   for (const edge of written) {
-    const [from, to] = [edge.from || edge.fromKey, edge.to || edge.toKey]
+    const [from, to] = endsOf(edge)
     const [source, target] = [nodeMeant(from), nodeMeant(to)]
     if (source && target && source !== target) link(edges, source, target, cutTo(edge.fromPort || edge.port, 20))
     else if (leftOut.some(node => [from, to].includes(node.key || node.id))) continue

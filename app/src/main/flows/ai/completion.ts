@@ -9,7 +9,7 @@ import { entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
 import { NO_STEPS } from './build'
 import { nodeForAi } from './prompts'
-import { keyIn, kindMeant, labelIn, writtenSteps } from './reply-fields'
+import { endsOf, keyIn, kindMeant, labelIn, writtenSteps } from './reply-fields'
 
 type Link = Omit<FlowEdge, 'id'>
 
@@ -40,11 +40,10 @@ export function completed(reply: Fields, shown: FlowGraph): Fields {
   const kept = shown.nodes.filter(({ id, label }) => !dropped.includes(id) && !dropped.includes(label))
   const all = withOthers(steps, kept)
   if (all.length > MAX_NODES) throw new Error(`一条编排最多 ${MAX_NODES} 个节点`)
-  const links = entriesOf([reply.edges ?? []].flat()).map(link => ({
-    from: keyMeant(link.from || link.fromKey),
-    to: keyMeant(link.to || link.toKey),
-    fromPort: link.fromPort || link.port,
-  }))
+  const links = entriesOf([reply.edges ?? []].flat()).map(link => {
+    const [from, to] = endsOf(link).map(keyMeant)
+    return { from, to, fromPort: link.fromPort || link.port }
+  })
   const isThere = (id: string) => all.some(({ key }) => key === id)
   const before = shown.edges.filter(({ from, to }) => isThere(from) && isThere(to))
   return {

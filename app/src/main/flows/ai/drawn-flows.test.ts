@@ -34,6 +34,10 @@ const ORDERS = [
   order('迟到不超过15分钟的不扣款', '迟到', '<=', '15', [15, '7'], [16]),
   order('逾期的要罚款', '逾期', 'truthy', '', [true, '是'], ['否', 0]),
   order('有附件的转给档案室', '附件', 'notEmpty', '', ['a.pdf'], ['']),
+  order('逾期超过30天的催款', '逾期', '>', '30天', ['45天', 31], ['5天', '-', '']),
+  order('4月1日以后到期的提醒续签', '到期', '>', '4月1日', ['12月5日', '9999-01-01'], ['3月15日', '2020/5/1']),
+  order('1万元以上的报经理', '金额', '>=', '1万元', ['1.2万', 10000], ['8000元', '9,999']),
+  order('加急的先办', '加急', '==', true, ['是', '√', true], ['否', '', '无']),
   order('9点以后打卡的算迟到', '打卡', '>', '09:00', ['9:12'], ['8:55']),
 ]
 
@@ -180,22 +184,22 @@ test('of a model that doesn’t say what the user fills in, the user hears what 
 
 test('a unit to compare with is asked about, and stays where the values have it too', async () => {
   const { flows, flowAi, ...services } = flowServices()
-  const cond = { left: '{{item.逾期}}', op: '>', right: '30天' }
+  const cond = { left: '{{item.加班}}', op: '>', right: '2小时' }
   let second = ''
   await connectModel(services, ({ body: { messages } }) =>
     messages[0]!.content.includes('没看清') ? second : drawn(EXPENSES, { cond, yes: 'yes', no: 'no' }),
   )
-  const went = async (days: unknown[]) => {
-    const { id } = flows.save(await flowAi.plan({ text: '逾期30天以上的催款' }))
-    const { error, vars } = await flows.test(id, { 清单: days.map(逾期 => ({ 逾期 })) })
+  const went = async (hours: unknown[]) => {
+    const { id } = flows.save(await flowAi.plan({ text: '加班2小时以上的给餐补' }))
+    const { error, vars } = await flows.test(id, { 清单: hours.map(加班 => ({ 加班 })) })
     return error || vars!.结果
   }
   const wanted = [{ 办理: '办' }, { 办理: '不办' }]
-  second = JSON.stringify({ ...cond, right: 30 })
-  expect(await went([45, 5])).toEqual(wanted)
+  second = JSON.stringify({ ...cond, right: 2 })
+  expect(await went([3, 1])).toEqual(wanted)
   second = JSON.stringify(cond)
-  expect(await went(['45天', '5天'])).toEqual(wanted)
-  expect(await went([45, 5])).toContain('不是明确的数字')
+  expect(await went(['3小时', '1小时'])).toEqual(wanted)
+  expect(await went([3, 1])).toContain('不是明确的数字')
 })
 
 test.each([
@@ -216,6 +220,27 @@ test.each([
   const plan = await flowAi.plan({ text: EXPENSES.says })
   const run = await flows.test(flows.save(plan).id, { 清单: rowsOf(EXPENSES) })
   expect(run.vars!.结果).toEqual(wantedOf(EXPENSES))
+})
+
+test.each([
+  ['two things at once', { cond: '{{item.金额}} > 2000 && {{item.金额}} < 9999' }],
+  ['one exit for two steps', { yes: '是', no: '是' }],
+  ['several cases', { yes: '高', no: '中' }],
+])('a branch with %s is drawn anew, or stops the flow', async (_what, drawing) => {
+  const { flows, flowAi, ...services } = flowServices()
+  const plain: Drawing = { cond: BY_AMOUNT, yes: 'yes', no: 'no' }
+  let second = drawn(EXPENSES, plain)
+  await connectModel(services, ({ body: { messages } }) => {
+    if (messages[0]!.content.includes('没看清')) return 'yes'
+    return messages[1]!.content.includes('你上一次画的图里') ? second : drawn(EXPENSES, { ...plain, ...drawing })
+  })
+  const went = async () => {
+    const run = await flows.test(flows.save(await flowAi.plan({ text: EXPENSES.says })).id, { 清单: rowsOf(EXPENSES) })
+    return run.ok && run.vars!.结果
+  }
+  expect(await went()).toEqual(wantedOf(EXPENSES))
+  second = '抱歉'
+  expect(await went()).toBe(false)
 })
 
 /** What a flow asks a model while it runs, by what it is to look for. */

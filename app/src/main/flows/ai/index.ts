@@ -1,7 +1,7 @@
 /**
  * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how, and what each tool gives
  * back (`tool-returns.ts`). `own-words.ts` reads by what the drawing decides, and asks again for what nobody can read;
- * `build.ts` makes a graph of the rest, whatever it is, for which `reply-fields.ts` reads each step and `reply-nodes.ts`
+ * what stays open is drawn anew once. `build.ts` makes a graph of the rest, whatever it is, for which `reply-fields.ts` reads each step and `reply-nodes.ts`
  * makes a node of it. Of a repair, `corrections.ts` keeps only what was really changed.
  */
 
@@ -24,8 +24,8 @@ import { completed } from './completion'
 import { applyCorrection } from './corrections'
 import { type FoundTool, namedTool, similarTool } from './matching'
 import { type Drawing, inOwnWords } from './own-words'
-import { DOUBT_SYSTEM, doubtPrompt, planPrompt, repairPrompt, systemPrompt } from './prompts'
-import { nodesIn } from './reply-fields'
+import { DOUBT_SYSTEM, doubtPrompt, planPrompt, redrawPrompt, repairPrompt, systemPrompt } from './prompts'
+import { labelIn, nodesIn } from './reply-fields'
 import { returnsOf } from './tool-returns'
 
 const TEXT_MAX = 8000
@@ -86,11 +86,19 @@ export class FlowAiService {
       throw new Error('还没有可用工具：请先到「🔧 工具列表」里做好工具（或点 AI 生成工具），再回来生成编排')
     }
     const { modelId: chosen } = request
-    const answer = await ai.ask({ modelId: chosen, system: systemPrompt(), user: planPrompt(catalog, text) })
-    const { object: drawn, cut } = readGraph(answer.text)
-    if (cut) throw new Error(UNFINISHED_REPLY)
-    if (!drawn) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
-    const reply = await inOwnWords(drawn, { ask: doubts(ai, { modelId: chosen, order: text, drawing: answer.text }) })
+    const draw = async (user: string) => {
+      const answer = await ai.ask({ modelId: chosen, system: systemPrompt(), user })
+      const { object: drawn, cut } = readGraph(answer.text)
+      if (cut) throw new Error(UNFINISHED_REPLY)
+      if (!drawn) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
+      const ask = doubts(ai, { modelId: chosen, order: text, drawing: answer.text })
+      return { answer, reply: await inOwnWords(drawn, { ask }) }
+    }
+    const user = planPrompt(catalog, text)
+    const first = await draw(user)
+    const open = doubtsIn(first.reply)
+    const second = open.length > 0 && (await draw(`${user}\n\n${redrawPrompt(open)}`).catch(() => undefined))
+    const { answer, reply } = second && doubtsIn(second.reply).length < open.length ? second : first
     const tools = this._usableTools()
     // "归档合同" is no other word for "删除合同", however much of it is the same.
     const harmless = tools.filter(tool => !this._acts(tool))
@@ -219,6 +227,10 @@ export class FlowAiService {
 }
 
 /** What isn't clear in a drawing, its model is asked with the drawing before it. */
+/** What no answer about a step alone has put right, such as three ways out of a branch. */
+const doubtsIn = (reply: Fields): string[] =>
+  nodesIn(reply).flatMap(step => (step.unclear ? `- 「${labelIn(step)}」：${step.unclear}` : []))
+
 const doubts =
   (ai: Ai, { drawing, order, ...means }: { modelId?: string; order: string; drawing: string; signal?: AbortSignal }) =>
   async (question: string): Promise<string> =>

@@ -3,13 +3,13 @@
  * asked for once more, that alone. Where that brings nothing either, the step says so in `unclear`, and no run goes past
  * it.
  */
-import type { FlowGraph } from '../../../shared/flows'
+import { type FlowEdge, type FlowGraph, type NodeKind, PORTS } from '../../../shared/flows'
 import { fieldsOf, isRecord } from '../../../shared/json'
 import { inWords, itemAtPlace, textsIn } from '../../../system/model-replies'
 import { headOf, withNames } from '../templates'
 import { entriesOf, type Fields } from '../text'
 import { graphIn } from './own-keys'
-import { keyIn, kindMeant, labelIn, modeMeant, namesGiven, writtenSteps } from './reply-fields'
+import { endsOf, keyIn, kindMeant, labelIn, modeMeant, namesGiven, writtenSteps } from './reply-fields'
 import { withCondition } from './written-conditions'
 import { askedWays, withExits } from './written-exits'
 
@@ -49,6 +49,19 @@ function isOpen(branch: Fields, steps: readonly Fields[], links: readonly Link[]
   return ways.length === 0 ? loose.length > 1 : ways.length === 1 && loose.includes(steps[next]!)
 }
 
+const isFork = ({ from, fromPort }: FlowEdge, index: number, edges: readonly FlowEdge[]): boolean =>
+  edges.findIndex(other => other.from === from && other.fromPort === fromPort) < index
+
+/** A run follows one link of an exit, and what the others lead to would be left out without a word. */
+function forkIn(exits: readonly Fields[], kind: NodeKind, stepMeant: (said: unknown) => Fields | undefined): string {
+  for (const links of Map.groupBy(exits, ({ fromPort }) => PORTS[kind].length > 1 && fromPort).values()) {
+    const next = new Set(links.map(link => stepMeant(endsOf(link)[1])).filter(step => step !== undefined))
+    if (next.size > 1)
+      return `同一个出口连到了几步（${[...next].map(step => labelIn(step)).join('、')}），只会执行其中一步`
+  }
+  return ''
+}
+
 export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promise<Fields> {
   const reply = graphIn(drawn)
   const given = writtenSteps(reply, shown)
@@ -64,7 +77,7 @@ export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promis
   const oldOf = (step: Fields) => olds.find(({ key, label }) => key === keyIn(step) || label === labelIn(step))
   const all = [...written, ...olds.filter(old => !written.some(step => oldOf(step) === old))]
   const links = entriesOf([reply.edges ?? []].flat()).map((edge): Link => {
-    const [source, target] = [edge.from || edge.fromKey, edge.to || edge.toKey].map(said => stepMeant(all, said))
+    const [source, target] = endsOf(edge).map(said => stepMeant(all, said))
     return { edge, source, target }
   })
   const names = { made: known, inputs: Array.isArray(reply.inputs) ? textsIn(reply.inputs) : undefined }
@@ -83,7 +96,8 @@ export async function inOwnWords(drawn: Fields, { shown, ask }: Drawing): Promis
       withExits(edges, kind, askOfStep),
     ])
     const unlinked = lacksWays && edges.length === 0 && '没写「是」和「否」各接哪一步'
-    const unclear = [clear.unclear, doubt, unlinked].filter(Boolean).join('；')
+    const forked = shown?.edges.some(isFork) ? '' : forkIn(exits, kind, said => stepMeant(all, said))
+    const unclear = [clear.unclear, doubt, unlinked, forked].filter(Boolean).join('；')
     return {
       step: unclear ? { ...clear, unclear } : clear,
       exits: new Map(edges.map((edge, at) => [edge, exits[at]!])),

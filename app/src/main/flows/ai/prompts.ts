@@ -7,6 +7,9 @@ import { wantedLanguage, withLanguageRule } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import type { Fields } from '../text'
 
+const ONE_AT_A_TIME =
+  '每个出口只连到一步，都要做的步骤前后相接。一个条件只判断一件事，几种情况（如“1万到5万”“高、中、低”）用前后相接的几个条件分支。'
+
 export const systemPrompt = (): string =>
   withLanguageRule(`你是「Oltrane」平台里的工具编排规划器。用户会用大白话或编号提纲描述一个业务流程，你要把它翻译成一张可以直接运行的编排图。
 
@@ -29,7 +32,7 @@ export const systemPrompt = (): string =>
 
 【硬性要求】
 1. 只能调用工具清单里的工具，tool 写清单里的 fn（或中文名），绝不编造工具；用户说的工具在清单里对不上时，仍照用户的说法写，并在 questions 里写明「工具库里没有 X」。
-2. 出口（fromPort）：工具、变量、AI 节点只有 "out"；条件分支有 "yes" 和 "no"；循环有 "body"（要重复执行的节点）和 "done"（循环结束后的节点）。
+2. 出口（fromPort）：工具、变量、AI 节点只有 "out"；条件分支有 "yes" 和 "no"；循环有 "body"（要重复执行的节点）和 "done"（循环结束后的节点）。${ONE_AT_A_TIME}
 3. 循环默认处理整份集合，用户只要前几项时写 maxItems（maxIter 只限制 while 循环的轮数）；循环不能嵌套；需要两层时，在外层循环里放一个 AI 节点或工具节点来处理内层。
 4. 引用：前面节点存的变量写 {{变量名}}；上一步的原始结果写 {{last}}；需要用户填的内容（文件名、模式、路径等）写 {{用户输入名}}，并写进 inputs，它会成为这条编排的输入。清单里的 returns 是工具给出的结果：store 的字段路径和 {{last.字段}} 只能用其中写明的字段，没有写明时把路径留空、存整个结果；条件和后面的步骤只能用确实存过的变量。
 5. 参数名必须和工具清单里声明的完全一致；用户没给值的必填参数留空，并写进 questions。
@@ -48,6 +51,11 @@ ${JSON.stringify(catalog)}
 ${text}
 
 按系统提示的 JSON 结构输出这张编排图。`
+
+export const redrawPrompt = (doubts: readonly string[]): string =>
+  `你上一次画的图里有没说清的地方：
+${doubts.join('\n')}
+请改正，重新输出整张图。${ONE_AT_A_TIME}`
 
 export const repairPrompt = (catalog: ToolCatalogEntry[], flow: FlowRecord, run: FlowRunResult, history: string[]) =>
   `【可用工具清单】

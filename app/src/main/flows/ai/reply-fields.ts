@@ -22,6 +22,12 @@ export function nodesIn({ nodes, steps }: Fields): Fields[] {
   return isNode ? [given] : named
 }
 
+/** Where a link begins and where it leads, also in the names of drawing programs. */
+export const endsOf = (link: Fields): [from: unknown, to: unknown] => [
+  firstSaid(link, ['from', 'fromKey', 'source']),
+  firstSaid(link, ['to', 'toKey', 'target']),
+]
+
 export const keyIn = ({ key, id }: Fields): string => inWords(key || id)
 
 /** Of a correction that changes one step, some models write nothing else. */

@@ -92,6 +92,9 @@ function readCondition({ left, op: given, right }: Written, { made, inputs }: Na
   const unknown = namesIn(subject).find(name => !isMade(name) && (name === EXAMPLE || inputs?.includes(name) === false))
   if (unknown) return `按「${unknown}」判断，但没有哪一步给出它`
   if (!needsRight(op)) return { left: subject, op, right: '' }
+  // People write "是" and "√" in the place of true.
+  const verdict = (op === '==' || op === '!=') && /^(?:true|false)$/i.test(right) && right.toLowerCase()
+  if (verdict) return { left: subject, op: (verdict === 'true') === (op === '==') ? 'truthy' : 'falsy', right: '' }
   if (NOTHING.test(right)) {
     if (op !== '==' && op !== '!=') return '没写和什么比较'
     return { left: subject, op: op === '==' ? 'isEmpty' : 'notEmpty', right: '' }

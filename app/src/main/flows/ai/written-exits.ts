@@ -3,7 +3,7 @@ import { type NodeKind, PORTS, type Port } from '../../../shared/flows'
 import { choiceIn, clearChoice, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords, readObject } from '../../../system/model-replies'
 import type { Fields } from '../text'
-import { firstSaid, keyIn, labelIn } from './reply-fields'
+import { endsOf, firstSaid, keyIn, labelIn } from './reply-fields'
 
 type Ask = (question: string) => Promise<string>
 
@@ -55,7 +55,7 @@ export async function withExits(links: readonly Fields[], kind: NodeKind, ask: A
     // Of two exits the other one is left, or else it is the main one.
     const port = ports[index] ?? (silent.length === 1 && silent[0] === link ? free : undefined)
     if (port) return { ...link, fromPort: port }
-    const target = inWords(link.to || link.toKey)
+    const target = inWords(endsOf(link)[1])
     const fromPort = firstSaid(link, EXIT) ?? '没写'
     const { word } = await clearChoice({ fromPort }, { field: 'fromPort', words }, question =>
       ask(`到「${target}」的连线。${question}`),

@@ -14,6 +14,7 @@ import {
 import { nextId, nodeOf } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/refusals'
+import { choiceIn, YES_OR_NO } from '../../../system/choices'
 import { withoutThoughts } from '../../../system/model-replies'
 import { condText, evalCond, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'
@@ -40,9 +41,12 @@ export async function holds(run: RunState, decider: Decider, isFirstLook = false
   }
   const isMeant = answer && (await comesToWord(run, decider, answer, value))
   if (isMeant !== undefined) return isMeant === (operatorOf(cond?.op) === '==')
-  const figure = answer && wantsFigure(run, decider, value) ? await figureIn(run, decider, answer) : undefined
+  const isForFigure = answer !== undefined && wantsFigure(run, decider, value)
+  const figure = isForFigure ? await figureIn(run, decider, answer) : undefined
   if (figure) return evalCond({ ...cond, left: figure }, run.data)
   if (!isFirstLook) refuseMissing(run, decider)
+  // Beside a number, a cell that is left blank is 0. A model that gives none hasn't said so.
+  if (isForFigure) throw new Error(unclearFigure(answer, value, fillTpl(cond?.right, run.data)))
   return evalCond(cond, run.data)
 }
 
@@ -124,7 +128,8 @@ function wantedVerdict({ kind, cond, ...node }: Decider): boolean | undefined {
   if (kind === 'loop' && 'mode' in node && node.mode !== 'while') return undefined
   const op = operatorOf(cond?.op)
   if (op === 'truthy' || op === 'falsy') return op === 'truthy'
-  const word = wordVerdict(cond?.right ?? '')
+  const meant = choiceIn(cond?.right, YES_OR_NO)
+  const word = wordVerdict(cond?.right ?? '') ?? (meant && meant === 'yes')
   if (op === '==' || op === 'contains') return word
   return (op === '!=' || op === 'notContains') && word !== undefined ? !word : undefined
 }
@@ -187,6 +192,9 @@ function purposeOf({ flow }: RunState, decider: Decider): string {
 
 const unclearAnswer = (answer: ModelAnswer, value: unknown): string =>
   `模型的回答不是明确的“是”或“否”，再问一次也没有说清，所以两边都没有走。它的回答：${saidIn(answer, value).slice(0, 200)}`
+
+const unclearFigure = (answer: ModelAnswer, value: unknown, beside: unknown): string =>
+  `「${saidIn(answer, value).slice(0, 200)}」不是明确的数字，没法和「${beside}」比大小，所以两边都没有走`
 
 const saidIn = ({ value: whole }: ModelAnswer, value: unknown): string => textOrJson(value).trim() || textOrJson(whole)
 

@@ -172,6 +172,7 @@ test.each([
   ['**45**', undefined, '归档'],
   ['四十五分', '四十五', undefined],
   ['抱歉，我无法评分。', '无', undefined],
+  ['—', '无', undefined],
 ])('of "%s" the model is asked for the number, and without one neither way is gone', async (answer, figure, end) => {
   const cond = { op: '>=', right: '60' }
   const { run, went, questions } = await judged(request => (isSecondQuestion(request) ? figure! : answer), { cond })
