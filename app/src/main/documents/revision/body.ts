@@ -230,7 +230,8 @@ function joined(order: readonly number[], blocks: ReadonlyMap<number, string>): 
     .join('')
 }
 
-const endOf = (source: string): string => source.slice(source.trimEnd().length)
+/** The blanks that it ends with. */
+export const endOf = (source: string): string => source.slice(source.trimEnd().length)
 
 /** Blocks without a line go with the one before them. */
 function inOrder(blocks: readonly number[], wanted: readonly number[]): readonly number[] {
