@@ -306,7 +306,7 @@ test.each([
   ['http://api', 'http://api/api/v1'],
 ])('a document without a host keeps its path at %s', (baseUrl, expected) => {
   const { tools } = toolRegistry()
-  for (const head of [{ basePath: '/api/v1' }, { servers: [{ url: '/api/v1/' }] }]) {
+  for (const head of [{ basePath: '/api/v1' }, { basePath: 'api/v1' }, { servers: [{ url: '/api/v1/' }] }]) {
     const { ops } = tools.parseOpenApi({ ...head, paths: { '/x': { get: {} } } })
     expect(tools.importFromOpenApi({ ...ops[0], baseUrl }).http!.baseUrl).toBe(expected)
   }

@@ -44,8 +44,11 @@ export function parseOpenApi(text: unknown): OpenApiListing {
 function baseUrlOf({ servers, host, schemes, basePath }: Schema): string {
   const url = serverIn(servers)
   if (url) return url
-  return host ? `${listIn(schemes)[0] || 'http'}://${host}${asText(basePath)}` : ''
+  return host ? `${listIn(schemes)[0] || 'http'}://${host}${withSlash(basePath)}` : ''
 }
+
+/** Some documents leave it out. */
+const withSlash = (path: unknown): string => asText(path).replace(/^(?=[^/])/, '/')
 
 /** The first one, with the usual values of its variables. */
 function serverIn(servers: unknown): string {
@@ -74,7 +77,7 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
     const base = baseUrlOf(document)
     const server = own && withoutEndSlash(URL.parse(own, base)?.href ?? own)
     // Without a host it is only the rest of an address.
-    const basePath = [server || base || asText(document.basePath)].find(address => /^\.{0,2}\/(?!\/)./.test(address))
+    const basePath = [server || base || withSlash(document.basePath)].find(address => /^\.{0,2}\/(?!\/)./.test(address))
     return {
       method,
       path,
