@@ -1,6 +1,6 @@
 /** The user's own service, programs and plug-ins as functions that a model can call. */
 import { randomInt } from 'node:crypto'
-import { asFailure, refusalIn } from '../../shared/refusals'
+import { asFailure } from '../../shared/refusals'
 import { refuseWiderByPlugin } from '../../system/deletions'
 import { changesSomething } from '../../system/lost-answer'
 import { asText, errorText, trimmed } from '../../system/util'
@@ -10,7 +10,7 @@ import type { McpSessions } from '../connections/external/mcp/sessions'
 import { type CalledService, execHttpCall } from './built-in/http-call'
 import { type BoundApp, execStartLocalApp, pickLocalApp } from './built-in/local-app'
 import { define } from './functions'
-import { pluginToolActs } from './outside-calls'
+import { pluginRefusal, pluginToolActs } from './outside-calls'
 import type { IdlePlugin, StepFunction } from './work'
 
 /** What a model may choose from. Of some that have been deleted not even the name is known. */
@@ -149,7 +149,7 @@ export async function mcpFunctions(
         async run({ __salvaged, ...args }) {
           refuseWiderByPlugin(tool.name, tool.inputSchema.required, args)
           const answer = await sessions.call(id, tool.name, args, folder, stop)
-          const refusal = answer.success ? refusalIn(answer.result, pluginToolActs(tool)) : undefined
+          const refusal = answer.success ? pluginRefusal(tool, answer.result) : undefined
           return refusal ? { ...answer, ...asFailure(refusal) } : answer
         },
       }),

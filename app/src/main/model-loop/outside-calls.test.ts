@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { fixingLine } from '../../shared/flows/skill-tools'
 import type { HttpBinding, McpBinding } from '../../shared/tools'
-import { type DescribedTool, isQuestion, toolActs } from './outside-calls'
+import { type DescribedTool, isQuestion, pluginRefusal, toolActs } from './outside-calls'
 
 const http = (method: string) => ({ runtime: 'http', http: { method } as HttpBinding }) as const
 const mcp = (toolName: string, isReadOnly?: boolean) =>
@@ -22,6 +22,12 @@ test.each([
   ['DELETE', '/list', '', false],
 ])('%s %s, called "%s", is a question: %s', (method, path, name, is) => {
   expect(isQuestion(method, path, name)).toBe(is)
+})
+
+test('a file that holds an error has been read, and a plug-in that says nothing of its tools is judged by its words', () => {
+  const found = '{"error":"disk full"}'
+  expect(pluginRefusal({ name: 'read_file', isReadOnly: true }, found)).toBeUndefined()
+  expect(pluginRefusal({ name: 'get_order' }, found)?.reason).toBe('disk full')
 })
 
 test.each<[string, DescribedTool & { code?: string }, boolean]>([

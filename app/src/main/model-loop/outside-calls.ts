@@ -5,6 +5,7 @@
  */
 import { join } from 'node:path'
 import { fixedScriptIn, piecesOf } from '../../shared/flows/skill-tools'
+import { type Refusal, refusalIn } from '../../shared/refusals'
 import type { ToolView } from '../../shared/tools'
 import { textInFile } from '../../system/lenient-files'
 import { changesSomething } from '../../system/lost-answer'
@@ -57,9 +58,20 @@ const SENDING_CODE = new RegExp(
 
 export const scriptSends = (script: string): boolean => SENDING_CODE.test(textInFile(script))
 
+interface PluginTool {
+  name: string
+  isReadOnly?: boolean
+}
+
 /** Of a plug-in's tool, which may say itself that it changes nothing. */
-export const pluginToolActs = ({ name, isReadOnly }: { name: string; isReadOnly?: boolean }): boolean =>
-  !(isReadOnly ?? onlyReads(name))
+export const pluginToolActs = ({ name, isReadOnly }: PluginTool): boolean => !(isReadOnly ?? onlyReads(name))
+
+/**
+ * A server that says which of its tools only read also says what has failed. Such a tool may well read a file that holds an
+ * error.
+ */
+export const pluginRefusal = (tool: PluginTool, result: unknown): Refusal | undefined =>
+  tool.isReadOnly ? undefined : refusalIn(result, pluginToolActs(tool))
 
 export type DescribedTool = Pick<ToolView, 'name'> &
   Partial<Pick<ToolView, 'desc' | 'runtime' | 'http' | 'mcp' | 'entryPath'>>

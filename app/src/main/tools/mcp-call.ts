@@ -1,9 +1,8 @@
 /** A tool of a plug-in is called over the connection that the runner's steps use. */
-import { refusalIn } from '../../shared/refusals'
 import { outsideName, type ToolInvokeResult, type ToolRecord, type ToolValues } from '../../shared/tools'
 import { afterSending } from '../../system/lost-answer'
 import type { McpCallResult } from '../connections/external/mcp/sessions'
-import { pluginToolActs } from '../model-loop/outside-calls'
+import { pluginRefusal } from '../model-loop/outside-calls'
 import { cut, failure, STOPPED } from './call'
 
 export type McpInvoke = (
@@ -27,7 +26,7 @@ export async function callMcp(
   const answer = await orStopped(call, signal)
   if (answer.success !== false) {
     const name = tool.mcp?.toolName ?? ''
-    const refusal = refusalIn(answer.result, pluginToolActs({ ...tool.mcp, name }))
+    const refusal = pluginRefusal({ ...tool.mcp, name }, answer.result)
     return { success: true, result: answer.result ?? answer, refusal }
   }
   const { error, result = '', mayBeDone } = answer
