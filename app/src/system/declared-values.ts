@@ -41,7 +41,9 @@ export function declaredMembers(values: Schema, schema: Schema, receiver: Receiv
 }
 
 const isLeftEmpty = (value: unknown, declared: Schema): boolean =>
-  value !== null && (isEmptyFor(value, declared) || (isRecord(value) && Object.keys(value).length === 0))
+  value !== null &&
+  !isAnything(declared) &&
+  (isEmptyFor(value, declared) || (isRecord(value) && Object.keys(value).length === 0))
 
 /** The empty text is one like any other, but it is no date and none of a choice. Anything may also be null. */
 export function isEmptyFor(value: unknown, declared: Schema): boolean {

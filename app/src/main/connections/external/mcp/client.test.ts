@@ -353,6 +353,7 @@ test('what models write arrives as the server has declared it', async () => {
   const anything = {
     items: { type: 'array' },
     flag: {},
+    free: {},
     value: {},
     kind: { enum: ['a'] },
     where: nullable(filter),
@@ -360,9 +361,9 @@ test('what models write arrives as the server has declared it', async () => {
   }
   state.tools = [{ name: 'find', inputSchema: { type: 'object', properties: anything, required: ['value'] } }]
   await sessions.tools('p')
-  const given = { items: [{ n: 2 }, true, '7'], flag: '{"a":1}', value: null, kind: '', where: {}, pay: '{"id":1}' }
+  const given = { items: [{ n: 2 }, true, '7'], flag: '5', free: {}, value: null, kind: '', where: {}, pay: '{"id":1}' }
   await sessions.call('p', 'find', given)
-  expect(state.calls[1]).toBe('{"items":[{"n":2},true,"7"],"flag":"{\\"a\\":1}","value":null,"pay":{"id":1}}')
+  expect(state.calls[1]).toBe('{"items":[{"n":2},true,"7"],"flag":"5","free":{},"value":null,"pay":{"id":1}}')
 })
 
 test('a call without what its tool demands doesn’t reach the server', async () => {
