@@ -36,20 +36,31 @@ const spoken = (text: string): string => text.normalize('NFKC').toLowerCase().re
 /** What takes part of a word back. */
 const LIMITS = /^(?:但|不过|只是|除|并非|but|except|however|though|not)(?![a-z])/
 
-/** Nothing where no word is meant, or several are. */
-export function choiceIn<Word extends string>(given: unknown, words: Words<Word>): Word | undefined {
-  const said = spoken(typeof given === 'boolean' || typeof given === 'number' ? String(given) : inWords(given))
-  const meanings = new Map(
+const phrasesIn = (given: unknown): string[] =>
+  spoken(typeof given === 'boolean' || typeof given === 'number' ? String(given) : inWords(given))
+    .split(BETWEEN)
+    .flatMap(phrase => phrase.trim() || [])
+
+const meaningsOf = <Word extends string>(words: Words<Word>): Map<string, Word> =>
+  new Map(
     (Object.keys(words) as Word[]).flatMap(word =>
       [word, ...words[word].split('|').filter(Boolean)].map(each => [spoken(each), word] as const),
     ),
   )
-  const whole = meanings.get(said)
-  if (whole !== undefined) return whole
-  const phrases = said.split(BETWEEN)
-  const meant = new Set(phrases.flatMap(phrase => meanings.get(phrase.trim()) ?? []))
+
+/** Nothing where no word is meant, or several are. */
+export function choiceIn<Word extends string>(given: unknown, words: Words<Word>): Word | undefined {
+  const meanings = meaningsOf(words)
+  const phrases = phrasesIn(given)
+  const meant = new Set(phrases.flatMap(phrase => meanings.get(phrase) ?? []))
   const [word] = meant
-  return meant.size === 1 && !phrases.some(phrase => LIMITS.test(phrase.trim())) ? word : undefined
+  return meant.size === 1 && !phrases.some(phrase => !meanings.has(phrase) && LIMITS.test(phrase)) ? word : undefined
+}
+
+/** Whether nothing stands beside the words, which might take them back: "达标（第三章另交）". */
+export function isBare<Word extends string>(given: unknown, words: Words<Word>): boolean {
+  const [meanings, phrases] = [meaningsOf(words), phrasesIn(given)]
+  return phrases.length > 0 && phrases.every(phrase => meanings.has(phrase))
 }
 
 /**
@@ -60,19 +71,23 @@ export function givenFor<Word extends string>(reply: JsonObject | null | undefin
   const names = choice.field.split('|').map(spoken)
   const members = Object.entries(reply ?? {}).filter(([, value]) => !isNothing(value))
   const named = members.find(([name]) => names.includes(spoken(name)))
-  const translated = members.find(([name, value]) => isTranslated(name) && choiceIn(value, choice.words))
-  return (named ?? translated)?.[1]
+  const translated = members.filter(([name, value]) => isTranslated(name) && choiceIn(value, choice.words))
+  // {"甲": "达标", "乙": "未达标"} says both.
+  return named ? named[1] : translated.length > 1 ? translated.map(([, value]) => value) : translated[0]?.[1]
 }
 
 export const isTranslated = (name: string): boolean => /\p{Script=Han}/u.test(name)
 
 const isNothing = (given: unknown): boolean => given === undefined || given === null || given === ''
 
-/** What a reply says in a field that holds words: empty for "无" and the like. Without that field, all that has a translated name. */
+/**
+ * What a reply says in a field that holds words, under whichever of its names: empty for "无" and the like. Without that
+ * field, all that has a translated name.
+ */
 export function wordsFor(reply: JsonObject | null | undefined, field: string): string {
-  const given = textsIn(reply?.[field]).join('\n')
-  if (given || !reply || field in reply) return given
-  return inWords(Object.fromEntries(Object.entries(reply).filter(([name]) => isTranslated(name))))
+  const name = field.split('|').find(each => reply && each in reply)
+  if (!reply || name) return textsIn(reply?.[name ?? '']).join('\n')
+  return inWords(Object.fromEntries(Object.entries(reply).filter(([each]) => isTranslated(each))))
 }
 
 /**

@@ -89,3 +89,47 @@ test('words that no table knows are an order to stop if a manager says so, whate
   await expect.poll(() => managerHistory(context, managerId).at(-1)!.text).toMatch(/已停止|本轮已结束/)
   expect([...context.rounds.values()].filter(isActive)).toEqual([])
 })
+
+const FIRST: [what: string, plan: object][] = [
+  ['a first result', { pmFirst: { task: '列框架', deliverable: '框架.md' } }],
+  ['a contract', { memberFirst: { memberId: '甲', deliverable: '契约.txt' } }],
+]
+
+test.each(FIRST)(
+  'while %s waits for the user, a stop in any words starts nothing, and a remark does',
+  async (_what, first) => {
+    const answers = { plan: planOf('甲 乙<甲', first), contractReview: json({ ok: true, summary: '好' }) }
+    const team = await teamAtWork({ ...answers, again: ['是'] })
+    await team.say(GOAL)
+    await team.awaiting()
+    await team.say('这事先缓缓再说吧')
+    expect(await team.ended()).toMatchObject({ status: 'stopped' })
+
+    await team.say(GOAL, { forceNew: true })
+    await team.decide(false, '停止')
+    expect(await team.ended(2)).toMatchObject({ status: 'stopped' })
+    expect(team.askedOf('乙')).toEqual([])
+
+    team.answers.again = ['否']
+    await team.say(GOAL, { forceNew: true })
+    await team.decide(false, '工期改为四十五日')
+    if ('memberFirst' in first) await team.decide(true)
+    expect(await team.ended(3)).toMatchObject({ status: 'done' })
+  },
+)
+
+test('a stop that joins a goal in its pre-review is known by whoever plans it', async () => {
+  const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+  const preReview = async () => {
+    await isReleased
+    return json({ ok: true })
+  }
+  const team = await teamAtWork({ preReview, plan: STOP }, { preReview: true })
+  const said = team.say(GOAL)
+  await team.hasAsked('preReview')
+  await team.say('这事先缓缓再说吧')
+  release()
+  await said
+  expect(await team.ended()).toMatchObject({ status: 'stopped' })
+  expect(team.askedOf('plan')).toHaveLength(1)
+})

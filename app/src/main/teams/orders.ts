@@ -12,7 +12,7 @@ export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
 
 /** Greetings, marks, and words for the present work. None of them makes an order another one. */
 const AROUND =
-  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|马上|立刻|立即|赶紧|赶快|(?<!\p{L})快|先|都|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|now|yet|(?:can|could) you|the|it|this|that|all|everything|current|task|work|job|round)\b/giu
+  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|今天|马上|立刻|立即|赶紧|赶快|(?<!\p{L})快|先|都|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|now|yet|(?:can|could) you|the|it|this|that|all|everything|current|task|work|job|round)\b/giu
 
 const plain = (text: string): string =>
   text
@@ -53,7 +53,7 @@ function anyOf(sentences: string): (text: string) => boolean {
 const ORDERS: Record<Order, (text: string) => boolean> = {
   stop: anyOf(`
     停（了）、停停（停）、停一停、停一下、停一会（儿）、停下（了）、停下来、停掉、停手、停止（了）、停止一下、停止运行、终止（了）、中止（了）、取消（了）、取消一下、暂停（了）、暂停一下
-    叫停、打住、到此为止、放一放、缓一缓、放弃（了）、算了
+    叫停、打住、到此为止、（就）到这（儿）（了）、（就）到这里（了）、放一放、缓一缓、放弃（了）、算了
     别（再）做（了）、别（再）做下去（了）、别（再）继续（做）（了）、别（再）往下做（了）、不做了、不继续（做）（了）、不执行（了）
     不要执行（了）、不要做了、不要（再）做下去（了）、不要再做（了）、不要（再）继续（做）（了）、不要（再）往下做（了）
     不用做了、不用再做（了）、不用（再）继续（做）（了）、不必做了、不必再做（了）、不必（再）继续（做）（了）

@@ -94,13 +94,11 @@ export async function askToMerge(
       unfinished: unfinishedOf(context, round),
     }),
   })
-  const reply = withoutThoughts(answer)
-  const text = mergedIn(
-    reply,
+  const { document: text, review: said } = mergedIn(
+    withoutThoughts(answer),
     texts.map(chapter => chapter.text),
   )
-  const judgement =
-    text === reply ? NOT_JUDGED : await judgementIn(reply, part => askBack(context, round, '汇总复核', part))
+  const judgement = said ? await judgementIn(said, part => askBack(context, round, '汇总复核', part)) : NOT_JUDGED
   appendMemory(context, round, textsIn(judgement.fields?.memory))
   return {
     text,

@@ -29,8 +29,8 @@ const memberBlocks = (results: readonly MemberResult[]): string =>
 const VERDICT_SHAPE = {
   verdict: 'delivered|partial|failed',
   summary: '交付总结，写明最终交付物及其完整路径',
-  openItems: ['未完成或需要人工跟进的事项'],
-  nextSteps: ['建议的后续步骤'],
+  openItems: ['还没有完成的事项；没有则为 []'],
+  nextSteps: ['建议的后续步骤，以及需要人工跟进的事项'],
 }
 
 const LESSONS_SHAPE = {

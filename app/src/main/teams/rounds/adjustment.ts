@@ -42,7 +42,7 @@ export function addToGoal(round: TeamRound, { text, attachments }: Goal): void {
   attach(round, attachments)
 }
 
-const addedToGoal = (text: string): string => `\n【用户补充要求】${text}`
+export const addedToGoal = (text: string): string => `\n【用户补充要求】${text}`
 
 const attach = (round: TeamRound, files: readonly Attachment[]): void => {
   round.attachments.push(...files.filter(({ path }) => !round.attachments.some(file => file.path === path)))

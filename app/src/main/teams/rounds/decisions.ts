@@ -1,9 +1,12 @@
 /** A round that waits for the user. There is no time-out: it ends with a decision, a stop, or the process. */
 
 import type { AwaitedKind } from '../../../shared/teams'
+import { answeredChoice, YES_OR_NO } from '../../../system/choices'
 import { trimmed } from '../../../system/util'
+import { askBack } from '../calls/asking-back'
 import type { TeamContext } from '../context'
 import { clearManagerTeamConfirm, relayTeamAwaitingToManager } from '../managers/relays'
+import { isWholeGoal, orderIn } from '../orders'
 import type { Decision, TeamRound } from '../round'
 import { pmSays, setStatus } from '../round-chat'
 
@@ -26,13 +29,36 @@ export async function awaitPlanConfirm(
   setStatus(context, round, 'awaiting_confirm')
   pmSays(context, round, 'inspect', HOW_TO_ANSWER, { zeroToken: true })
   relayTeamAwaitingToManager(context, round, kind, text)
-  return decision.finally(() => clearManagerTeamConfirm(context, round.teamId))
+  const decided = await decision.finally(() => clearManagerTeamConfirm(context, round.teamId))
+  const isStop = goesOnWithRemarks(kind) && !decided.accept && (await isStopInWords(context, round, text, decided))
+  return isStop ? CANCELLED : decided
+}
+
+/** A plan is made anew with them, and whoever makes it knows a stop. A rule for the future only waits. */
+const goesOnWithRemarks = (kind: AwaitedKind): boolean => kind === 'pmFirst' || kind === 'contract'
+
+const IS_STOP = { field: '停止', words: YES_OR_NO }
+
+async function isStopInWords(
+  context: TeamContext,
+  round: TeamRound,
+  text: string,
+  { feedback }: Decision,
+): Promise<boolean> {
+  if (!feedback || isWholeGoal(feedback)) return false
+  // It waits no longer: a second answer would be lost.
+  setStatus(context, round, 'running')
+  const ask = askBack(context, round, '过程调整评估', text, feedback)
+  const question = '用户的这句话只是要求停止或暂停、不再做下去，没有别的要求，是吗？请只回答：是 或 否'
+  return answeredChoice(await ask(question).catch(() => ''), IS_STOP) === 'yes' || round.stopped
 }
 
 export function confirmPlan(context: TeamContext, teamId: string, { accept, feedback, cancel }: Partial<Decision>) {
   const round = context.rounds.get(teamId)
   if (round?.status !== 'awaiting_confirm') throw new Error('当前没有待确认的任务计划')
-  decide(round, { accept: Boolean(accept), feedback: trimmed(feedback), cancel: Boolean(cancel) })
+  const said = trimmed(feedback)
+  const isStop = !accept && orderIn(said) === 'stop'
+  decide(round, { accept: Boolean(accept), feedback: said, cancel: Boolean(cancel) || isStop })
   return { roundId: round.id, status: round.status }
 }
 

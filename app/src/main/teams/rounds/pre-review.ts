@@ -12,7 +12,7 @@ import { type Goal, isFromAnother, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import type { Review } from '../round-state'
 import { findTeam } from '../team-store'
-import { isElsewhere, type SubmitAnswer } from './adjustment'
+import { addedToGoal, isElsewhere, type SubmitAnswer } from './adjustment'
 
 /** Flaws that need no model. The user can have such a goal carried out all the same. */
 const PRE_REVIEW_HARD_RULES: [holds: (goal: string) => boolean, feedback: string][] = [
@@ -61,7 +61,7 @@ export function joinReview(context: TeamContext, team: TeamRecord, { goal }: Rev
     throw new Error(`本群正在预审「${titleOf({ userText: goal.text })}」，这条消息不会并入那里。请稍后再发送一次`)
   }
   userSays(context, team, added)
-  goal.text += `\n${added.text}`
+  goal.text += addedToGoal(added.text)
   goal.attachments = [...goal.attachments, ...added.attachments]
   goal.forceNew ||= added.forceNew
   const feedback = '收到，这条要求已并入正在预审的任务。'
