@@ -14,12 +14,18 @@ export function readDraft(answer: string, asked: Asked): ToolDraft {
   const { object: reply, cut } = toolIn(answer, ({ code, params }) => Boolean(code ?? params))
   if (cut) throw new Error(UNFINISHED_REPLY)
   if (!reply) throw new Error('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
+  const guessed: string[] = []
+  const outsideName = (said: string, name: string): Pick<ToolParam, 'orig'> => {
+    const orig = nameIn(asked.hint, said)
+    if (!orig) guessed.push(name)
+    return orig === name ? {} : { orig: orig ?? said }
+  }
   const draft: ToolDraft = {
     name: inWords(reply.name || asked.name).slice(0, TOOL_NAME_MAX),
     desc: inWords(reply.desc || asked.desc).slice(0, DESC_MAX),
     params: readParams(reply.params, (entry, name) => ({
       ...('default' in entry && { default: entry.default }),
-      ...(asked.runtime === 'http' && outsideNameIn(asked.hint, trimmed(entry.name || entry.param), name)),
+      ...(asked.runtime === 'http' && outsideName(trimmed(entry.name || entry.param), name)),
     })),
     code: codeIn(reply.code),
     note: inWords(reply.note).slice(0, 300),
@@ -29,6 +35,9 @@ export function readDraft(answer: string, asked: Asked): ToolDraft {
     raw: answer.slice(0, 4000),
   }
   if (draft.runtime === 'node') reconcile(draft)
+  if (guessed.length > 0) {
+    draft.problems.push(`你的要求里没有写接口怎么称呼参数 ${guessed.join('、')}，请按接口说明核对「对方用的名字」`)
+  }
   try {
     // The address of an interface is the user's to fill in.
     validate({ ...draft, http: { baseUrl: 'https://placeholder.invalid' } }, { allowNoCode: true })
@@ -40,14 +49,19 @@ export function readDraft(answer: string, asked: Asked): ToolDraft {
 }
 
 /**
- * What the service itself calls a parameter. Models write it in small letters, or with other signs between its words, and
- * the page or the sentence that they were given says it as it is.
+ * How the page or the sentence that a model was given writes a parameter's name, and so the service itself. Models write it
+ * in small letters, or with other signs between its words.
  */
-function outsideNameIn(hint: string, said: string, name: string): Pick<ToolParam, 'orig'> {
-  const words = hint.match(/[\p{L}_$][\p{L}\p{N}_$]*(?:[-.][\p{L}\p{N}_$]+)*/gu) ?? []
-  const spellings = new Set(words.filter(word => paramKey(word) === paramKey(said)))
-  const [orig = said] = spellings.has(said) ? [said] : spellings
-  return orig === name ? {} : { orig }
+function nameIn(hint: string, said: string): string | undefined {
+  const letters = said.match(/[\p{L}\p{N}]/gu) ?? []
+  const written = `(?<![A-Za-z0-9_]-?)\\$?${letters.join('[-_.:[$]?')}\\]?(?!-?[A-Za-z0-9_])`
+  const found = letters.length > 0 ? [...hint.matchAll(new RegExp(written, 'gi'))] : []
+  // In a table, a query or quotes it stands as a name, and elsewhere it may be a word or a part of an address.
+  const asNames = found.filter(({ index }) => /[|?&"'`]\s*$/.test(hint.slice(Math.max(0, index - 9), index)))
+  const names = (asNames.length > 0 ? asNames : found).map(([name]) =>
+    name.includes('[') ? name : name.replace(']', ''),
+  )
+  return names.includes(said) ? said : names[0]
 }
 
 /** Makes the table say what the code reads. */

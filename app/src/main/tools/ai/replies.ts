@@ -2,6 +2,7 @@
 import { compileFunction } from 'node:vm'
 import { fieldsOf, isRecord, listIn } from '../../../shared/json'
 import type { ParamType, ToolParam } from '../../../shared/tools'
+import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords, type JsonObject, type ObjectReply, readObject } from '../../../system/model-replies'
 import { inOwnKeys, type Translations } from '../../../system/own-keys'
 import { asText, errorText, trimmed } from '../../../system/util'
@@ -26,16 +27,16 @@ export function toolIn(answer: string, isMeant: (tool: JsonObject) => boolean): 
   return { object: own(object), cut: own(cut) }
 }
 
-/** How models call the types. In doubt it is a text, which takes everything. */
-const TYPE_WORDS: [ParamType, string[]][] = [
-  ['number', ['int', 'integer', 'long', 'float', 'double', 'num', 'number']],
-  ['boolean', ['bool', 'boolean']],
-  ['array', ['array', 'list']],
-  ['object', ['object', 'dict', 'map', 'json']],
-]
+const TYPES: Words<ParamType> = {
+  string: '文本|字符串|文字|str|text',
+  number: '数字|数值|整数|小数|int|integer|long|float|double|num',
+  boolean: '布尔|布尔值|是否|bool',
+  array: '数组|列表|list',
+  object: '对象|dict|map|json',
+}
 
-export const normType = (word: unknown): ParamType =>
-  TYPE_WORDS.find(([, words]) => words.includes(asText(word).toLowerCase()))?.[0] ?? 'string'
+/** In doubt it is a text, which takes everything. */
+export const normType = (word: unknown): ParamType => choiceIn(word, TYPES) ?? 'string'
 
 export function normParamName(raw: unknown, index: number): string {
   const given = trimmed(raw)
@@ -58,9 +59,13 @@ function entriesIn(given: unknown): Record<string, unknown>[] {
   )
 }
 
-/** Some write a word for a yes or no. In doubt the parameter is demanded, and the user sees it ticked. */
-const isYes = (value: unknown): boolean =>
-  Boolean(value) && !/^(?:false|no|否|0|选填|可选|optional)$/i.test(trimmed(value))
+const NEEDED: Words<'yes' | 'no'> = {
+  yes: `${YES_OR_NO.yes}|必填|必须|required`,
+  no: `${YES_OR_NO.no}|选填|可选|非必填|optional|0`,
+}
+
+/** In doubt the parameter is demanded, and the user sees it ticked. */
+const isYes = (value: unknown): boolean => Boolean(value) && choiceIn(value, NEEDED) !== 'no'
 
 /** A model's table of parameters. `more` says what else an entry gets, or gets instead. */
 export function readParams(

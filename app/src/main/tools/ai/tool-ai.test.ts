@@ -154,6 +154,8 @@ test.each([
   ['as the page has them', ['City', 'page-size', '状态'], PAGE],
   ['in small letters', ['city', 'page_size', '状态'], PAGE],
   ['as code has them', ['city', 'pageSize', '状态'], '按 City、page-size 和状态查客户'],
+  ['beside a path of the same name', ['city', 'page_size', '状态'], 'GET /city/list?City=上海&page-size=10&状态=有效'],
+  ['for a sentence without blanks', ['city', 'pagesize', '状态'], '按City查客户，每页page-size条，只看状态有效的'],
 ])('a service is called by its own names, which a model has written %s', async (_what, names, hint) => {
   const asked: unknown[] = []
   const baseUrl = await serve(({ url }, response) => {

@@ -185,6 +185,8 @@ export const toolMessages: Phrases = [
     '，但参数表里没有它，已自动补上（建议补一句说明，并在需要时勾必填）',
     ', which the table lacked. It was added; describe it, and mark it as required if it is',
   ],
+  ['你的要求里没有写接口怎么称呼参数 ', 'Your request does not say how the service calls these parameters: '],
+  ['，请按接口说明核对「对方用的名字」', '. Check the names it knows them by against its description'],
   ['参数「', 'The parameter "'],
   [
     '」在代码里没有被读取，填了也不会生效（可删掉，或让 AI 重新生成）',
