@@ -13,7 +13,7 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn, withoutFence } from '../../documents/answered-text'
 import { csvText } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
-import { isCsv, isDocx, isOpenElsewhere, isPlainText } from '../../documents/file-kinds'
+import { isChangeable, isCsv, isDocx, isOpenElsewhere, isPlainText } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isUntouched } from '../../documents/word-writer/untouched'
 import { Refusal } from './refusal'
@@ -25,7 +25,7 @@ interface Writing {
   earlier: string | undefined
 }
 
-/** Answers the Markdown of a Word file, to which more can be added. */
+/** Answers the Markdown of a Word file, or a text that lies aside: more can be added to these. */
 export async function writeAsNamed(path: string, writing: Writing): Promise<string | undefined> {
   const otherWay = otherWayFor(path)
   if (otherWay) throw new Refusal(otherWay)
@@ -38,6 +38,7 @@ export async function writeAsNamed(path: string, writing: Writing): Promise<stri
     await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true }))
     return markdown
   }
+  if (isChangeable(path) && (await isOpenElsewhere(path))) return changeAside(path, { content, append, earlier })
   const isEncoded = isCsv(path) || isBatchFile(path)
   if (append && !isEncoded) await appendFile(path, (await breakBefore(path, content)) + content)
   else await writeWholeFile(path, await encoded(path, append ? decodeText(await readFile(path)) + content : content))
@@ -48,7 +49,7 @@ export async function writeAsNamed(path: string, writing: Writing): Promise<stri
 export const ownContent = (path: string, content: string): string =>
   isDocx(path) || isPlainText(path) ? documentIn(content) : isCsv(path) ? content : withoutFence(content, false)
 
-/** A text can't stand for such a file. What it changes is worked in when the step ends. */
+/** What a text changes in a file that it can't replace is worked in when the step ends. */
 async function changeAside(path: string, { content, append, earlier = '' }: Writing): Promise<string> {
   const markdown = append ? earlier + breakBetween(earlier, content) + content : content
   await writeWholeFile(changesPath(path), markdown)
@@ -88,6 +89,7 @@ async function breakBefore(path: string, piece: string): Promise<string> {
 
 export async function noteOn(path: string): Promise<string> {
   if (isDocx(path)) return (await isChangedAside(path)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
+  if (existsSync(changesPath(path))) return HELD
   return isCsv(path)
     ? '（含中文的 .csv 带字节顺序标记，Excel 可直接打开；用 Python 读取时请写 encoding="utf-8-sig"）'
     : ''
@@ -125,6 +127,9 @@ async function wordText(path: string, append: boolean, earlier: string | undefin
 
 const ASIDE =
   '（这个 Word 文件里有格式、图片或批注，或者有人改过、正打开着，所以没有整个替换：本步结束时，软件会把你写的改动并入其中，其余内容原样保留。只写改动的部分即可，不必重写全文）'
+
+const HELD =
+  '（这个文件正被其他程序（如 Excel）打开，所以没有替换它：本步结束时，软件会把你写的改动存到它旁边，并告诉用户。不必另存）'
 
 const BY_SCRIPT = '请写一个 python-docx 脚本（.py），用 run_script 执行：打开该文件，改好后保存回原路径'
 

@@ -1,45 +1,37 @@
 /**
  * What a model without tools writes for documents. It was told to set marks around that, which name the file: an existing
- * one is changed, and a new name makes a new document, after the form of the one that the text belongs to.
+ * one is changed by the pairs of passages that it was asked for, and a new name makes a new document, after the form of the
+ * one that the text belongs to.
  *
- * Some models never set marks. Where such an answer would change a document, its model is asked for one word: whether it is
- * meant for that file, for a new one, or for neither. No words of the request decide it.
+ * Some models never set marks, and others set them around whatever they say. So where something else than pairs would
+ * change a document, its model is asked for one word: whether that is meant for this file, for a new one, or for neither.
+ * No words of the request decide it.
  */
 import { mkdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { type HandedIn, withoutMarks } from '../../../shared/handed-in'
 import type { StepNote } from '../../../shared/tasks'
-import { answeredChoice, type Choice } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
 import { samePath } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
-import { errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { askOnce } from '../../connections/llm-once'
 import { documentIn } from '../../documents/answered-text'
 import { changeText, type Outcome } from '../../documents/changed-document'
 import { forExcel } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { CHANGES_HERE, passageAsked, passagesIn } from '../../documents/revision'
-import { addCost, reportedCost } from '../../model-loop/tokens'
-import type { RunContext } from '../context'
-import type { LiveStep } from '../records'
 import type { Round } from '../round'
 import { setAnswer } from '../step-notes'
 import { filesToKeep } from './earlier-files'
 import { documentNamed, type KnownDocument, knownDocuments } from './known-documents'
-import { changeDocument, limitsFor, type Workplace } from './placing'
-import { noteTemplate } from './versions'
+import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
+import { type Asked, askWhatIsMeant, type Meant } from './what-is-meant'
 
-export interface AnsweredWork {
-  context: RunContext
+export interface AnsweredWork extends Asked {
   place: Workplace
   round: Round
-  step: LiveStep
-  connection: ModelConfig | null
   /** What the model has written, with its marks. */
   answer: string
   /** What it has read; nothing where it had tools to look for itself. */
@@ -57,8 +49,10 @@ export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
   const { handedIn = [] } = work.step
   const notes: StepNote[] = []
   for (const { file, text } of byFile(documents, handedIn)) {
-    const isNew = typeof file === 'string'
-    notes.push(...(await (isNew ? makeNew(work, documents, file, text) : change(work, file, text))))
+    if (typeof file === 'string') notes.push(...(await makeNew(work, documents, file, text)))
+    else if (passagesIn(text).length > 0) notes.push(...(await change(work, file, text)))
+    // A model that doesn't say has set the marks all the same.
+    else notes.push(...(await workInAs((await askWhatIsMeant(work, file.name, text)) ?? 'change', work, file, text)))
   }
   return handedIn.length > 0 ? notes : workInUnmarked(work, documents)
 }
@@ -80,16 +74,21 @@ function lastMeant(texts: readonly string[]): string {
   return Array.from(meant, ([old, now]) => passageAsked({ old, now })).join('\n')
 }
 
-async function change(
-  { place, round, step }: AnsweredWork,
-  { path, state, text: before }: KnownDocument,
-  text: string,
-) {
+async function change(work: AnsweredWork, document: KnownDocument, text: string): Promise<StepNote[]> {
+  const { place, round, step } = work
+  const { path, state, text: before } = document
+  const isNew = isNewText(await trialOf(work, document, text))
   // What somebody has saved meanwhile stays.
   const wish = (await versionAt(path)) === state ? place.wish : { words: place.wish, before }
   const known = await filesToKeep(round, round.before)
   await place.kept.keep([known.find(file => samePath(file.path, path)) ?? { path, origin: 'earlier' }])
-  return (await changeDocument(place, step, path, { version: { text }, wish, isMeant: () => true })) ?? []
+  return (
+    (await changeDocument(place, step, path, {
+      version: { text },
+      wish: isNew ? forMore(place.wish) : wish,
+      isMeant: () => true,
+    })) ?? []
+  )
 }
 
 /** A copy of the document whose text it is, with what is new in it. That one stays as it is. */
@@ -108,10 +107,7 @@ async function makeNew(
     await writeWholeFile(path, isDocx(path) ? await renderDocxFromMd(own) : isCsv(path) ? forExcel(own) : `${own}\n`)
     return [{ kind: 'made-new', path, from: '' }]
   }
-  const changed = { file: form.path, version: { text }, wish: place.wish, isMeant: () => true }
-  const notes = (await changeDocument(place, step, path, changed)) ?? []
-  await noteTemplate(place.task, path, form.path)
-  return [{ kind: 'made-new', path, from: form.path }, ...notes.filter(({ kind }) => kind !== 'worked-in')]
+  return (await copyOfForm(place, step, path, { form: form.path, version: { text } })) ?? []
 }
 
 function nameFor(name: string, form: KnownDocument | undefined): string {
@@ -140,6 +136,10 @@ async function trialOf({ place, step }: Work, document: KnownDocument, version: 
   return { ...found, document, quoted }
 }
 
+/** Nothing of it stands there yet. */
+const isNewText = ({ changes, unplaced, quoted }: Trial): boolean =>
+  changes === 0 && unplaced.length > 0 && quoted === 0
+
 /** Documents that the text is a version of, or whose passages it quotes: the best first. */
 async function likely(work: Work, documents: readonly KnownDocument[], text: string): Promise<Trial[]> {
   const isPairs = passagesIn(text).length > 0
@@ -160,49 +160,26 @@ async function likely(work: Work, documents: readonly KnownDocument[], text: str
 const formOf = async (work: Work, documents: readonly KnownDocument[], text: string) =>
   (await likely(work, documents, text))[0]?.document
 
-const MEANT: Choice<'change' | 'new' | 'neither'> = {
-  field: 'answer|选择|回答',
-  words: {
-    change: '修改这个文件|修改|改|改这个文件|应该修改这个文件|应该修改|是|yes',
-    new: '另存为一份新文件，原文件不变|另存为一份新文件|应该另存为一份新文件|新文件|另存|另存为新文件',
-    neither: '都不是，只是回答用户|都不是|否|no|回答',
-  },
-}
-
 async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocument[]): Promise<StepNote[]> {
   const { step, answer } = work
-  const [found] = await likely(work, documents, answer)
-  if (!found) return []
-  const { document } = found
-  const meant = await askWhatIsMeant(work, document)
+  const document = (await likely(work, documents, answer))[0]?.document ?? (await documentToAddTo(work, documents))
+  if (!document) return []
+  const meant = await askWhatIsMeant(work, document.name, answer)
   // A letter may quote two versions of a clause in this form.
   setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
-  if (meant === 'change') return change(work, document, answer)
-  if (meant === 'new') return makeNew(work, [document], '', answer)
-  return meant === 'neither' ? [] : [{ kind: 'undecided', paths: [document.path] }]
+  return workInAs(meant, work, document, answer)
 }
 
-const SHOWN = 3000
+/** Somebody may want more in a document, and get that alone. Whoever could have saved it has only answered. */
+async function documentToAddTo(work: AnsweredWork, [document]: readonly KnownDocument[]) {
+  const { step, place, answer } = work
+  const isAsking = [place.wish, answer].some(text => /[?？]\s*$/.test(text))
+  if (!document || !step.isTextOnly || isAsking || answer.length >= document.text.length) return undefined
+  return isNewText(await trialOf(work, document, answer)) ? document : undefined
+}
 
-/** One short question to the same model. Whatever goes wrong with it, the answer is there. */
-async function askWhatIsMeant({ context, step, connection, place, answer }: AnsweredWork, { name }: KnownDocument) {
-  const offered = Object.entries(MEANT.words).map(([word, meaning]) => `${word}（${meaning.split('|')[0]}）`)
-  const question = {
-    modelConfig: connection ?? context.deps.models.getActive(),
-    dsh: context.deps.dsh,
-    system: '你只判断一段回答是不是要写进文件。只回答一个英文词，不要写别的。',
-    user:
-      `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n对它的回答：\n${truncate(answer, SHOWN)}\n\n` +
-      `这段回答里有《${name}》的文字。按用户的要求，应该怎么处理这个文件？只回答下面其中一个词：${offered.join('、')}`,
-    signal: step.abortController?.signal,
-    timeoutMs: 60_000,
-  }
-  try {
-    const { text, usage } = await askOnce(question)
-    if (usage) step.tokens = addCost(step.tokens, reportedCost(usage))
-    return answeredChoice(text, MEANT)
-  } catch (error) {
-    context.log(`[run] 没能确认回答是否要写进文件：${errorText(error)}`)
-    return undefined
-  }
+async function workInAs(meant: Meant | undefined, work: AnsweredWork, document: KnownDocument, text: string) {
+  if (meant === 'change') return change(work, document, text)
+  if (meant === 'new') return makeNew(work, [document], '', text)
+  return meant === 'neither' ? [] : [{ kind: 'undecided' as const, paths: [document.path] }]
 }

@@ -42,7 +42,7 @@ const boldIn = (file: string) => withDocx<string[]>(file, 'show([p.runs[0].text 
 const whenAsked =
   (meant: string, replies: readonly Reply[]) =>
   ({ body: { messages } }: ModelRequest): Reply => {
-    const isAsked = messages[0]!.content.includes('是不是要写进文件')
+    const isAsked = /是不是要写进文件|还是代替全文/.test(messages[0]!.content)
     return isAsked
       ? [meant]
       : replies[Math.min(messages.filter(({ role }) => role === 'assistant').length, replies.length - 1)]!
@@ -130,6 +130,59 @@ test.each<[string, string, string, string, string[]]>([
     expect(shown).toContain(text === PAIR ? '六十日内交货。 → 乙方应在三十日内交货。' : text)
     expect(shown).not.toMatch(/【|\d{4}】/)
   }
+})
+
+const SECRET = '双方保守商业秘密。'
+const handed = ({ body }: ModelRequest, text: string) => {
+  const [, sign = ''] = /【交付(\d{4})/.exec(body.messages[0]!.content) ?? []
+  return [`【交付${sign}：合同.docx】\n${text}\n【完${sign}】`]
+}
+
+test.each<[string, string, string, (request: ModelRequest) => Reply, string[], number]>([
+  ['answered', '保密的事也写进去', 'change', () => [SECRET], [], 1],
+  ['saved over it', '保密的事也写进去', 'add', () => saved(SECRET), ['写作'], 1],
+  ['handed in', '保密的事也写进去', 'change', request => handed(request, SECRET), [], 1],
+  ['an answer in marks', '什么时候交货？', 'neither', request => handed(request, '六十日内交货。'), [], 0],
+])('new text alone, %s, is an addition if it was meant so', async (_how, message, meant, reply, skillIds, more) => {
+  await using server = await startModelServer(request => whenAsked(meant, [reply(request), ['已保存。']])(request))
+  const file = contractIn(scratchDir())
+  const attachments = [{ name: '合同.docx', path: file }]
+  const { projectDir } = await through(taskRunner(server), { message, attachments, skillIds })
+  const result = skillIds.length > 0 ? join(projectDir, '合同.docx') : file
+  expect(paragraphsOf(result)).toEqual(
+    [...LINES.slice(0, 4), SECRET, ...LINES.slice(4)].filter(line => more || line !== SECRET),
+  )
+})
+
+test('a new contract that is saved whole has the looks of the one that it was written after, and only its own clauses', async () => {
+  const lines = changed.filter(line => !line.startsWith('第三条'))
+  const save = callTools(['save_file', { path: '李四合同.docx', content: lines.join('\n\n') }])
+  await using server = await startModelServer(({ index }) => (index === 0 ? save : ['已保存。']))
+  const file = contractIn(scratchDir())
+  const attachments = [{ name: '合同.docx', path: file }]
+  const message = '按这份给李四写一份'
+  const { projectDir, finalText } = await through(taskRunner(server), { message, attachments, skillIds: ['写作'] })
+  const result = join(projectDir, '李四合同.docx')
+  expect([paragraphsOf(result), boldIn(result)]).toEqual([lines, lines.map(line => line.slice(0, 3))])
+  expect(finalText).toContain(`已按 ${file} 的样子另存为新文件 ${result}`)
+})
+
+test('a table that is open elsewhere keeps its change beside it, and later rounds go on there', async () => {
+  const tables = ['型号,单价\nA-1,4200\nA-2,5300\n', '型号,单价\nA-1,4200\nA-2,5600\n', 'A-1,4300']
+  await using server = await startModelServer(({ index }) =>
+    index % 2 > 0 ? ['已保存。'] : callTools(['save_file', { path: '价目.csv', content: tables[index / 2]! }]),
+  )
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '做一张价目表', skillIds: ['写作'] })
+  const textOf = (name: string) =>
+    readFileSync(join(projectDir, name), 'utf8').replace('\ufeff', '').replaceAll('\r', '')
+  writeFileSync(join(projectDir, '.~lock.价目.csv#'), '')
+  const go = { message: '改单价', skillIds: ['写作'], continueTaskId: id }
+  const { finalText } = await finish(go)
+  expect(finalText).toContain(`已写入旁边的 ${join(projectDir, '价目（已修改）.csv')}`)
+  await finish(go)
+  expect([textOf('价目.csv'), textOf('价目（已修改）.csv')]).toEqual([tables[0], tables[1]!.replace('4200', '4300')])
+  expect(readdirSync(projectDir).filter(name => name.endsWith('.md'))).toEqual([])
 })
 
 test('later rounds work on the newest version, though the old attachment comes along again', async () => {

@@ -16,22 +16,24 @@ import type { ChangedCopy } from '../../documents/changed-document'
 import { changesPath } from '../../documents/draft-path'
 import { isChangeable, isDocx } from '../../documents/file-kinds'
 import { fileClaimsIn } from '../../documents/reports'
+import { isUntouched } from '../../documents/word-writer/untouched'
 import type { KeptFile, LiveStep } from '../records'
 import type { Round } from '../round'
 import { answerOf } from '../step-notes'
 import { type AnsweredWork, workInAnswer } from './answered-changes'
 import { isResultFile } from './earlier-files'
 import { changeableFiles } from './known-documents'
-import { changeDocument, type Workplace } from './placing'
+import { changeDocument, copyOfForm, forMore, type Workplace } from './placing'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
-import { newestOf, noteVersion } from './versions'
+import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
+import { type Asked, isAddition } from './what-is-meant'
 
 /**
  * What `save_file` has written in a document's place, however the step has ended. Once for each step: what stays behind
- * would get into a later one.
+ * would get into a later one. Whoever can still be `asked` says what isn't clear.
  */
-export async function workInSaves(place: Workplace, step: LiveStep): Promise<StepNote[]> {
+export async function workInSaves(place: Workplace, step: LiveStep, asked?: Asked): Promise<StepNote[]> {
   if (step._workedIn || step.isTextOnly) return []
   step._workedIn = []
   // The rest of a text that was cut may never come.
@@ -46,7 +48,7 @@ export async function workInSaves(place: Workplace, step: LiveStep): Promise<Ste
     const written = saved.has(pathKey(file.path)) ? file.path : twinOf(place, file, saved)
     if (!written) continue
     const target = newestOf(place.task, written)
-    const found = await changeBySaved(place, step, file, written, target)
+    const found = await changeBySaved({ place, step, asked }, file, written, target)
     if (!found) continue
     step._workedIn.push(written)
     notes.push(...found)
@@ -54,7 +56,12 @@ export async function workInSaves(place: Workplace, step: LiveStep): Promise<Ste
     // What others go on with has the change now.
     else if (samePath(file.path, written)) await copyFile(file.copy, written)
   }
-  for (const path of step.savedFiles ?? []) if (isDocx(path)) await rm(changesPath(path), { force: true })
+  const isOwn = (path: string) =>
+    saved.has(pathKey(path)) && !place.kept.copyOf(path) && !step._workedIn!.includes(path)
+  for (const path of step.savedFiles ?? []) {
+    if (isDocx(path) && isOwn(path)) notes.push(...(await takeForm(place, step, path)))
+    await rm(changesPath(path), { force: true })
+  }
   return notes
 }
 
@@ -65,35 +72,55 @@ function twinOf({ outDir, kept }: Workplace, { path }: Pick<KeptFile, 'path'>, s
   return !isOther && saved.has(pathKey(twin)) ? twin : ''
 }
 
+/** So much of a text stands in the document that it was written after. */
+const KNOWN = 0.5
+
+/** A new Word file that was written after the form of a given one has its looks, too. */
+async function takeForm(place: Workplace, step: LiveStep, path: string): Promise<StepNote[]> {
+  const { task } = place
+  const forms = newestAttachments(task).map(file => file.path)
+  if (task.teamId || !forms.some(isDocx) || !existsSync(path) || !(await isUntouched(path))) return []
+  const { length } = await bodyOf(path)
+  for (const form of forms.filter(isDocx)) {
+    const others = (await bodyOf(form).catch(() => '')).length
+    if (3 * length < others || length > 3 * others) continue
+    const isMeant = ({ known }: ChangedCopy) => known >= KNOWN
+    const notes = await copyOfForm(place, step, path, { form, version: { file: path }, isMeant })
+    if (notes) return notes
+  }
+  return []
+}
+
 /** Nothing where it is another text, whatever its name. */
 async function changeBySaved(
-  place: Workplace,
-  step: LiveStep,
+  { place, step, asked }: { place: Workplace; step: LiveStep; asked: Asked | undefined },
   { copy }: Pick<KeptFile, 'copy'>,
   written: string,
   target: string,
 ): Promise<StepNote[] | undefined> {
   const { wish } = place
   const changes = changesPath(written)
-  if (isDocx(written) && existsSync(changes)) {
-    const text = decodeText(await readFile(changes))
-    return changeDocument(place, step, target, { version: { text }, wish, isMeant: () => true })
-  }
-  let isWhole = false
+  const isAside = existsSync(changes)
+  const text = isAside ? decodeText(await readFile(changes)) : await bodyOf(written)
+  const base = isAside || target !== written ? target : copy
+  const change = { file: base, version: isAside ? { text } : { file: written } }
+  let [isWhole, isMore] = [false, false]
   const isMeant = async ({ known, changes, unplaced, file }: ChangedCopy) => {
-    const isVersion = known > 0 || (changes > 0 && unplaced.length === 0)
-    isWhole = isVersion && !isDocx(written) && (await readFile(file)).equals(await readFile(written))
-    return isVersion && !isWhole
+    const isShort = known + changes === 0 && unplaced.length > 0 && 2 * text.length < (await bodyOf(base)).length
+    isMore = isShort && (isAside || (asked !== undefined && (await isAddition(asked, basename(written), text))))
+    const isVersion = isAside || known > 0 || (changes > 0 && unplaced.length === 0)
+    isWhole = isVersion && !isAside && !isDocx(written) && (await readFile(file)).equals(await readFile(written))
+    return isVersion && !isWhole && !isMore
   }
-  const base = target === written ? copy : target
-  const notes = await changeDocument(place, step, target, { file: base, version: { file: written }, wish, isMeant })
+  const notes = await changeDocument(place, step, target, { ...change, wish, isMeant })
+  if (isMore) return changeDocument(place, step, target, { ...change, wish: forMore(wish), isMeant: () => true })
   return isWhole ? [] : notes
 }
 
 /** What a step has handed in or answered for documents becomes changes of these, and its claims are held against the files. */
 export async function changedDocuments(work: AnsweredWork): Promise<StepNote[]> {
   const { place, round, step } = work
-  const notes = await workInSaves(place, step)
+  const notes = await workInSaves(place, step, work)
   // Models answer the new text also when they could have saved it.
   const isAnswered = step.isTextOnly || !(step.savedFiles?.length || (await hasChangedFiles(round)))
   if (isAnswered && !round.task.teamId) notes.push(...(await workInAnswer(work)))

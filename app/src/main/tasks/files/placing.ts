@@ -16,7 +16,7 @@ import type { Change } from '../../documents/revision/word-file'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
-import { bodyOf, noteVersion } from './versions'
+import { bodyOf, noteTemplate, noteVersion } from './versions'
 
 /** What the work on a step's documents needs. */
 export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
@@ -66,6 +66,9 @@ async function copyTo(file: string, folder: string, name: string): Promise<strin
   await copyFile(file, path, constants.COPYFILE_EXCL)
   return path
 }
+
+/** New text alone finds a place only as an addition. */
+export const forMore = (words: string): Change['wish'] => ({ words, places: [] })
 
 interface Wanted extends Omit<Change, 'file'> {
   /** What is changed, where that isn't the document as it is now. */
@@ -117,6 +120,20 @@ async function openNotes(path: string, { unplaced, kept }: Outcome): Promise<Ste
     ...(missing.length > 0 ? [{ kind: 'not-worked-in' as const, path, texts: missing }] : []),
     ...(kept.length > 0 ? [{ kind: 'stayed' as const, path, texts: kept }] : []),
   ]
+}
+
+/** A copy of a document with the new text in it, which needs nothing that its writer has left out. That one stays as it is. */
+export async function copyOfForm(
+  place: Workplace,
+  step: LiveStep,
+  path: string,
+  { form, version, isMeant = () => true }: Pick<Wanted, 'version' | 'isMeant'> & { form: string },
+): Promise<StepNote[] | undefined> {
+  const wish = { words: place.wish, isForNew: true as const }
+  const notes = await changeDocument(place, step, path, { file: form, version, wish, isMeant })
+  if (!notes || !existsSync(path)) return notes
+  await noteTemplate(place.task, path, form)
+  return [{ kind: 'made-new', path, from: form }, ...notes.filter(({ kind }) => kind !== 'worked-in')]
 }
 
 async function keepText({ outDir }: Workplace, path: string, { version }: Wanted): Promise<string> {

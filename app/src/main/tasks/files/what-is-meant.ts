@@ -1,0 +1,73 @@
+/**
+ * What a step's text is meant for, where its form doesn't say it: one short question to the same model. No words of the
+ * request decide it. Whatever goes wrong with the question, nothing is guessed.
+ */
+import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { answeredChoice, type Choice } from '../../../system/choices'
+import { errorText, truncate } from '../../../system/util'
+import { askOnce } from '../../connections/llm-once'
+import { addCost, reportedCost } from '../../model-loop/tokens'
+import type { RunContext } from '../context'
+import type { LiveStep } from '../records'
+import type { Workplace } from './placing'
+
+export interface Asked {
+  context: RunContext
+  place: Pick<Workplace, 'wish'>
+  step: LiveStep
+  connection: ModelConfig | null
+}
+
+export type Meant = 'change' | 'new' | 'neither'
+
+const MEANT: Choice<Meant> = {
+  field: 'answer|选择|回答',
+  words: {
+    change: '修改这个文件|修改|改|改这个文件|应该修改这个文件|应该修改|是|yes',
+    new: '另存为一份新文件，原文件不变|另存为一份新文件|应该另存为一份新文件|新文件|另存|另存为新文件',
+    neither: '都不是，只是回答用户|都不是|否|no|回答',
+  },
+}
+
+/** Of an answer that would change a document. */
+export const askWhatIsMeant = (asked: Asked, name: string, answer: string): Promise<Meant | undefined> =>
+  ask(asked, MEANT, '你只判断一段回答是不是要写进文件。', answer, `应该用这段回答怎么处理文件《${name}》？`)
+
+const PART: Choice<'add' | 'replace'> = {
+  field: 'answer|选择|回答',
+  words: { add: '加进原文件，原有内容保留|加进原文件|加|补充|增加', replace: '代替原来的全文|代替|替换|代替全文' },
+}
+
+/** Of a short text that was saved over a long one, and has nothing of it. */
+export const isAddition = async (asked: Asked, name: string, text: string): Promise<boolean> =>
+  (await ask(asked, PART, '你只判断一段文字是补充文件，还是代替全文。', text, `这段文字应该怎么写进《${name}》？`)) ===
+  'add'
+
+const SHOWN = 3000
+
+async function ask<Word extends string>(
+  { context, place, step, connection }: Asked,
+  choice: Choice<Word>,
+  task: string,
+  text: string,
+  question: string,
+): Promise<Word | undefined> {
+  const offered = Object.entries<string>(choice.words).map(([word, meaning]) => `${word}（${meaning.split('|')[0]}）`)
+  try {
+    const { text: said, usage } = await askOnce({
+      modelConfig: connection ?? context.deps.models.getActive(),
+      dsh: context.deps.dsh,
+      system: `${task}只回答一个英文词，不要写别的。`,
+      user:
+        `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n写出的文字：\n${truncate(text, SHOWN)}\n\n` +
+        `按用户的要求，${question}只回答下面其中一个词：${offered.join('、')}`,
+      signal: step.abortController?.signal,
+      timeoutMs: 60_000,
+    })
+    if (usage) step.tokens = addCost(step.tokens, reportedCost(usage))
+    return answeredChoice(said, choice)
+  } catch (error) {
+    context.log(`[run] 没能确认写出的文字该怎么用：${errorText(error)}`)
+    return undefined
+  }
+}
