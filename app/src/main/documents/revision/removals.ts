@@ -124,7 +124,9 @@ function removeMissing(
 ): void {
   const shared = missing.map(gap => Math.max(...gap.map(own => wish.sharedWith(both.old[own]!))))
   const most = Math.max(...shared)
-  const isAnyOther = wish.isShorter || wish.isAnew || wish.isOnly
+  // Of a text that the version has only in pieces, nobody wants gone what he doesn't speak of.
+  const isWhole = both.isCovered(0, both.lines.length - 1)
+  const isAnyOther = isWhole && (wish.isShorter || wish.isAnew || wish.isOnly || missing.length === 1)
   for (const [index, gap] of missing.entries()) {
     // What stands before it may stand elsewhere, too.
     const before = both.old.findLastIndex((_, own) => own < gap[0]! && both.placeOf.has(own))
@@ -132,7 +134,7 @@ function removeMissing(
       kept.push(...gap)
       continue
     }
-    const isMeant = isAnyOther || missing.length === 1 || (most > 0 && 2 * shared[index]! >= most)
+    const isMeant = isAnyOther || (most > 0 && 2 * shared[index]! >= most)
     for (const own of gap) {
       if (isMeant && (mayGo(own, wish, named) || (wish.isLess && wish.quotes(both.old[own]!)))) removed.add(own)
       else kept.push(own)
