@@ -27,23 +27,33 @@ type Receiver = 'script' | 'service'
  * Models fill in every field. What they leave empty though no text will do there, a service isn't told.
  */
 export function declaredMembers(values: Schema, schema: Schema, receiver: Receiver): Schema {
+  const members = typedMembers(values, schema, receiver)
+  if (receiver === 'script') return members
+  const required = listIn(schema.required)
+  const isLeftEmpty = (name: string) =>
+    !required.includes(name) && isBare(members[name]) && !isAnything(fieldsOf(fieldsOf(schema.properties)[name]))
+  return Object.fromEntries(Object.entries(members).filter(([name]) => !isLeftEmpty(name)))
+}
+
+function typedMembers(values: Schema, schema: Schema, receiver: Receiver): Schema {
   const properties = fieldsOf(schema.properties)
   const required = listIn(schema.required)
   const members = Object.entries(values).flatMap(([name, value]) => {
-    const declared = Object.hasOwn(properties, name) ? properties[name] : schema.additionalProperties
+    const isNamed = Object.hasOwn(properties, name)
+    const declared = isNamed ? properties[name] : schema.additionalProperties
     if (!isRecord(declared)) return [[name, value]]
     const isOptional = !required.includes(name)
     if (isOptional && isNumber(declared) && isBlank(value)) return []
     const typed = declaredValue(value, declared, name, receiver)
-    return isOptional && receiver === 'service' && isLeftEmpty(typed, declared) ? [] : [[name, typed]]
+    if (!isOptional || receiver === 'script' || typed === null) return [[name, typed]]
+    // Where nothing else can be said, an empty record says something, as in `{"ports":{"80/tcp":{}}}`.
+    const isUnfilled = isNamed && isBare(typed) && !isBare(fieldsOf(declared.properties))
+    return isUnfilled || isEmptyFor(typed, declared) ? [] : [[name, typed]]
   })
   return Object.fromEntries(members)
 }
 
-const isLeftEmpty = (value: unknown, declared: Schema): boolean =>
-  value !== null &&
-  !isAnything(declared) &&
-  (isEmptyFor(value, declared) || (isRecord(value) && Object.keys(value).length === 0))
+const isBare = (value: unknown): boolean => isRecord(value) && Object.keys(value).length === 0
 
 /** The empty text is one like any other, but it is no date and none of a choice. Anything may also be null. */
 export function isEmptyFor(value: unknown, declared: Schema): boolean {
@@ -69,7 +79,7 @@ function declaredValue(value: unknown, schema: Schema, name: string, receiver: R
       return declaredList(unwritten(value), schema.items, name, receiver) ?? value
     case 'object': {
       const record = unwritten(value)
-      return isRecord(record) ? declaredMembers(record, schema, receiver) : value
+      return isRecord(record) ? typedMembers(record, schema, receiver) : value
     }
     default: {
       const written = isEmptyFor('', schema) ? unwritten(value) : value

@@ -349,6 +349,7 @@ test('what models write arrives as the server has declared it', async () => {
   await sessions.call('p', 'find', { filter: { id: LONG }, amount: '1,250.10', card: LONG, page: null })
   expect(state.calls).toEqual([`{"filter":{"id":${LONG}},"amount":1250.1,"card":"${LONG}"}`])
   expect((await sessions.call('p', 'find', { amount: '很多' })).error).toContain('参数「amount」要填数字')
+  const ports = { type: 'object', additionalProperties: { type: 'object' } }
   const pay = { anyOf: [filter, { type: 'integer' }] }
   const anything = {
     items: { type: 'array' },
@@ -356,14 +357,26 @@ test('what models write arrives as the server has declared it', async () => {
     free: {},
     value: {},
     kind: { enum: ['a'] },
+    ports,
     where: nullable(filter),
     pay,
   }
   state.tools = [{ name: 'find', inputSchema: { type: 'object', properties: anything, required: ['value'] } }]
   await sessions.tools('p')
-  const given = { items: [{ n: 2 }, true, '7'], flag: '5', free: {}, value: null, kind: '', where: {}, pay: '{"id":1}' }
+  const given = {
+    items: [{ n: 2 }, true, '7'],
+    flag: '5',
+    free: {},
+    value: null,
+    kind: '',
+    where: {},
+    ports: { '80/tcp': {} },
+    pay: '{"id":1}',
+  }
   await sessions.call('p', 'find', given)
-  expect(state.calls[1]).toBe('{"items":[{"n":2},true,"7"],"flag":"5","free":{},"value":null,"pay":{"id":1}}')
+  expect(state.calls[1]).toBe(
+    '{"items":[{"n":2},true,"7"],"flag":"5","free":{},"value":null,"ports":{"80/tcp":{}},"pay":{"id":1}}',
+  )
 })
 
 test('a call without what its tool demands doesn’t reach the server', async () => {
