@@ -33,7 +33,7 @@ interface Asked {
   isRemark?: boolean | undefined
 }
 
-/** Of a member. Who has acted elsewhere may only tell of that, and who has ended before can't be asked for marks. */
+/** Of a member. Who has sent or looked up something elsewhere isn't asked again, and neither is who has ended before. */
 export async function textsOfMember(
   round: TeamRound,
   assignment: TeamAssignment,
@@ -43,7 +43,7 @@ export async function textsOfMember(
   const { makes, deliverables, _isAskedAgain } = assignment
   return answeredTexts(answer, {
     document: answer.handedIn?.length ? '' : await textToChange(round, assignment),
-    isEnough: makes === 'remarks' || _isAskedAgain || (promisedFiles(deliverables).length === 0 && !hasActed),
+    isEnough: makes === 'remarks' || _isAskedAgain || hasActed || promisedFiles(deliverables).length === 0,
     isRemark: isStored || (makes === 'remarks' && _isAskedAgain),
   })
 }
