@@ -25,6 +25,10 @@ test.each([
   expect(choiceIn(given, VERDICT.words)).toBe(word)
 })
 
+test.each(['!=', '!= （不等于）', 'not equals!'])('the "!" of a comparison parts nothing: %s', given => {
+  expect(choiceIn(given, { '==': '=|等于', '!=': '不等于|not equals' })).toBe('!=')
+})
+
 test('a word needs no others, and no answer is none', () => {
   const words = { stop: '' }
   expect([choiceIn('Stop.', words), choiceIn('', words)]).toEqual(['stop', undefined])

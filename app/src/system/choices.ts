@@ -29,7 +29,7 @@ export interface Chosen<Word extends string> {
 
 /** Marks that models put around words. */
 const AROUND = /["'“”‘’「」『』`*_~]|\uFE0F|\p{Extended_Pictographic}/gu
-const BETWEEN = /[()[\]{}【】,。.;:!?、|/\n—]+|\s-+\s/
+const BETWEEN = /(?:[()[\]{}【】,。.;:?、|/\n—]|!(?!=))+|\s-+\s/
 
 const spoken = (text: string): string => text.normalize('NFKC').toLowerCase().replace(AROUND, '').trim()
 

@@ -1,6 +1,7 @@
 /** Values as their receiver declares them. They come from texts that people typed, from models and from other services. */
 import { isDeepStrictEqual } from 'node:util'
 import { fieldsOf, isRecord, listIn } from '../shared/json'
+import { choiceIn, YES_OR_NO } from './choices'
 import { bareNumber, exactJson, numberIn } from './exact-json'
 
 /** What is declared, in JSON Schema. */
@@ -69,8 +70,11 @@ export function isEmptyFor(value: unknown, declared: Schema): boolean {
 function declaredValue(value: unknown, schema: Schema, name: string, receiver: Receiver): unknown {
   if (isNumber(schema)) return typeof value === 'string' ? numberOf(value, name, receiver) : value
   switch (schema.type) {
-    case 'boolean':
-      return typeof value === 'string' && /^(true|false)$/i.test(value.trim()) ? /true/i.test(value) : value
+    case 'boolean': {
+      // A script would take "否" for a yes, as every text.
+      const said = typeof value === 'string' ? choiceIn(value, YES_OR_NO) : undefined
+      return said ? said === 'yes' : value
+    }
     case 'string': {
       const isFine = value === null || value === undefined || (receiver === 'script' && typeof value !== 'object')
       return isFine ? value : readableText(value)

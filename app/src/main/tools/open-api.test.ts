@@ -49,6 +49,7 @@ test.each<[string, object, unknown, string]>([
   ['/x', { name: 'p', in: 'query', type: 'array', items: {}, collectionFormat: 'multi' }, ['甲'], '/x?p=%E7%94%B2'],
   ['/x', { name: 'p', in: 'query', type: 'array', items: {} }, ['a', 'b'], '/x?p=a,b'],
   ['/x', at('query', { type: ['null', 'boolean'] }), 'False', '/x?p=false'],
+  ['/x', at('query', { type: 'boolean' }), '否', '/x?p=false'],
   ['/x', at('query', { type: 'integer' }), '1745678901234567891', '/x?p=1745678901234567891'],
   ['/x', at('query', { type: 'number' }), '￥1,250.10', '/x?p=1250.1'],
   ['/x', at('query', { type: 'number' }), '一千', '参数「p」要填数字，收到的是「一千」'],

@@ -1,8 +1,9 @@
 /**
  * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how, and what each tool gives
  * back (`tool-returns.ts`). `own-words.ts` reads by what the drawing decides, and asks again for what nobody can read;
- * what stays open is drawn anew once. `build.ts` makes a graph of the rest, whatever it is, for which `reply-fields.ts` reads each step and `reply-nodes.ts`
- * makes a node of it. Of a repair, `corrections.ts` keeps only what was really changed.
+ * what stays open is drawn anew once. `build.ts` makes a graph of the rest, whatever it is, for which `reply-fields.ts`
+ * reads each step and `reply-nodes.ts` makes a node of it. Of a repair, `corrections.ts` keeps only what was really
+ * changed.
  */
 
 import type { FlowValues, FlowView } from '../../../shared/flows'
