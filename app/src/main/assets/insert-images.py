@@ -72,6 +72,8 @@ def count_of(text):
 
 
 def plain(text):
+    # "二号楼" and "2号楼" are one.
+    text = re.sub('[一二三四五六七八九十]{1,3}(?=[号层楼期标段区幢栋级])', lambda found: count_of(found.group()), text)
     return re.sub(r'[\s*_`"“”\'‘’《》【】()（）-]+', '', text).lower()
 
 
@@ -103,11 +105,32 @@ def marks_called(name, marks):
 
 
 def is_short_for(words, wish):
-    """"塔吊布置" for "塔吊平面布置图"."""
+    """"塔吊布置" for "塔吊平面布置图", and "围挡" for "现场围挡效果图"."""
     if len(words) < 2 or words[0] != wish[:1] or not re.search('[\u4e00-\u9fff]', words):
-        return len(words) > 2 and words in wish
+        return len(words) > 2 and words in wish or len(words) == 2 and words in subject_of(wish)
     rest = iter(wish)
     return all(letter in rest for letter in words)
+
+
+def subject_of(wish):
+    """Without the kind of picture, which many marks share."""
+    return re.sub('(?:[示意效果布置平立剖面线路流程详]{0,6}图片?|照片)$', '', wish)
+
+
+def mark_alike(text, marks):
+    """The one that shares the longest words with it, as "塔吊基础用的是" does with "塔吊基础详图"."""
+    words = plain(text)
+    lengths = [longest_shared(subject_of(plain(mark['wish'])), words) for mark in marks]
+    longest = max(lengths, default=0)
+    return marks[lengths.index(longest)] if longest > 1 and lengths.count(longest) == 1 else None
+
+
+def longest_shared(wish, words):
+    length = 0
+    for at in range(len(wish)):
+        while at + length < len(wish) and wish[at:at + length + 1] in words:
+            length += 1
+    return length if re.search('[\u4e00-\u9fff]', wish) else length // 4
 
 
 def marks_named(text, marks):
@@ -126,7 +149,7 @@ def mark_in(text, marks):
     for found in (both, named, numbered):
         if found:
             return found[0] if len(found) == 1 else None
-    return None
+    return mark_alike(text, marks)
 
 
 def claims_in(report, marks, names):
@@ -146,9 +169,27 @@ def claims_in(report, marks, names):
                 claims[files[0].lower()] = mark
                 pieces = []
                 continue
+        in_clauses = claims_in_clauses(line, any_name, marks)
+        if in_clauses:
+            claims.update(in_clauses)
+            continue
         pieces += [piece for pair in zip(texts, files + ['']) for piece in (('text', pair[0]), ('file', pair[1])) if piece[1]]
         claims.update(claims_in_turn(pieces, marks))
     return claims
+
+
+def claims_in_clauses(line, any_name, marks):
+    """Where each clause that names a picture says whose it is. Otherwise nothing."""
+    for end in ('[。；;]', '[。；;，,]'):
+        claims = {}
+        for clause in re.split(end, line):
+            files = re.findall(any_name, clause, flags=re.I)
+            mark = files and mark_in(re.sub(any_name, '，', clause, flags=re.I), marks)
+            if files and not DENIED.search(clause):
+                claims[files[0].lower()] = mark if len(files) == 1 else None
+        if all(claims.values()):
+            return claims
+    return {}
 
 
 def claims_in_turn(pieces, marks):
@@ -210,9 +251,19 @@ def paired(marks, pictures, reports):
 
 
 def in_order_told(pictures, reports):
-    places = lambda report: {path: report.lower().find(os.path.basename(path).lower()) for path in pictures}
-    told = next((found for found in map(places, reports) if min(found.values()) >= 0), None)
-    return sorted(pictures, key=told.get) if told else pictures
+    """As a report numbers them, or as their names count on. None where neither says anything, as among random names."""
+    for report in reports:
+        numbered = {}
+        for line in report.splitlines():
+            number = re.match(r'[\s*]*([0-9]{1,3})[.、)）:：]', line)
+            named = [path for path in pictures if os.path.basename(path).lower() in line.lower()]
+            if number and len(named) == 1:
+                numbered[int(number.group(1))] = named[0]
+        if sorted(numbered) == list(range(1, len(pictures) + 1)):
+            return [numbered[number] for number in sorted(numbered)]
+    stems = [os.path.splitext(os.path.basename(path))[0] for path in pictures]
+    is_series = len({re.sub('[0-9]+', '0', stem) for stem in stems}) == 1 or all(len(stem) == 1 for stem in stems)
+    return pictures if is_series else []
 
 
 def body_elements(container):

@@ -130,7 +130,8 @@ const wishOf = ({ t, comment = '' }: DocxMark): string => (/[:：]\s*\S/.test(co
 function wantedIn(text: string, passages: string[]): Pick<Wanted, 'said' | 'isOnlyMarked'>[] {
   const asked = passages.map(placesIn)
   // What is wanted may be marked in another way than the words before it.
-  const isWhole = asked.some(places => places.length > 0) && !asked.flat().some(place => /[:：]\s*$/.test(place))
+  const goesOn = (place: string) => /[:：]\s*$/.test(place) || /^\s*[:：]/.test(text.split(place)[1] ?? '')
+  const isWhole = asked.some(places => places.length > 0) && !asked.flat().some(goesOn)
   const places = isWhole ? asked.flatMap((own, at) => (own.length > 0 ? own : passages[at]!)) : placesIn(text)
   return places.length > 0
     ? places.map(said => ({ said: said.slice(0, MARK_CHARS), isOnlyMarked: false }))

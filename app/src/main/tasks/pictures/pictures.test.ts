@@ -229,6 +229,12 @@ test.each<[string, string[], string[], number[], string[]?]>([
     ['已为脚手架选用 `b.png`，为塔吊选用 `a.png`，其余没有找到。'],
     [1, 0, 0, 2],
   ],
+  [
+    'prose, now before and now behind',
+    ['a.png', 'b.png', 'c.png'],
+    ['a.png 是塔吊；脚手架那处用 b.png；支护用的是 c.png。'],
+    [1, 0, 3, 2],
+  ],
   ['prose, the words behind', ['a.png', 'b.png'], ['a.png 对应脚手架，b.png 对应塔吊。'], [2, 0, 0, 1]],
   ['headings', ['a.png', 'b.png'], ['### 标注3\n- 文件：a.png\n\n### 标注1\n- 文件：b.png'], [2, 0, 1, 0]],
   [
@@ -238,7 +244,7 @@ test.each<[string, string[], string[], number[], string[]?]>([
     [1, 2, 0, 0],
   ],
   ['the latest report', ['a.png'], ['塔吊 → a.png', '改用：基坑 → a.png'], [0, 1, 0, 0]],
-  ['the order, where none is missing', ['IMG_9.png', 'IMG_10.png', 'IMG_11.png', 'x.png'], [], [1, 2, 3, 4]],
+  ['the order, where none is missing', ['IMG_9.png', 'IMG_10.png', 'IMG_11.png', 'IMG_12.png'], [], [1, 2, 3, 4]],
   [
     'nothing, where one is missing',
     ['IMG_9.png', 'IMG_10.png', '图1.png'],
@@ -273,7 +279,7 @@ add('!在此插入图片：塔吊', '和', '!在此插入图片：基坑', '。'
 add('Insert picture here: crane')
 add('见【在此插入图片：围挡（东侧）】。')
 d.add_table(1, 1).rows[0].cells[0].paragraphs[0].add_run('插入图片：配电箱').bold = True
-add('!在此插入图片：', '临时道路')
+add('!在此插入图片', '：临时道路')
 add('在此插入图片')
 d.save(args[0])`
   withDocx(null, lines, document)
@@ -301,6 +307,7 @@ test('the user’s own numbers count where each mark has one', async () => {
 
 test.each<[string, string[], string[], string]>([
   ['no mark', ['文'], ['1.png'], 'no marker paragraphs found'],
+  ['pictures by random names', ['!塔吊', '!基坑'], ['0a9b.png', 'b04e.png'], 'no image could be assigned'],
   ['a picture of nothing that is asked for', ['!塔吊', '!基坑'], ['围挡.png'], 'no image could be assigned'],
   ['a broken picture', ['!乙'], ['坏.png'], 'failed to embed image 坏.png'],
 ])('the insert script leaves a document with %s as it is', async (_what, paragraphs, pictures, message) => {

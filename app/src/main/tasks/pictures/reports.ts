@@ -18,6 +18,9 @@ function inLines(report: string): string {
   return lines.length > 0 ? lines.join('\n') : report
 }
 
+/** A bare number could be anything's. */
+const numbered = (name: string, value: string): string => (/^\d{1,3}$/.test(value) ? `${name} ${value}` : value)
+
 function recordLines(value: unknown): string[] {
   if (Array.isArray(value)) return value.flatMap(recordLines)
   if (!isRecord(value)) return []
@@ -26,6 +29,8 @@ function recordLines(value: unknown): string[] {
   const [file] = files
   if (!file) return members.flatMap(([, member]) => recordLines(member))
   const isItem = files.length === 1 && /file|path|image|picture|图片|文件/i.test(file[0])
-  const told = members.filter(member => member !== file).map(([, member]) => asText(member))
-  return isItem ? [`${told.join(' ')} → ${asText(file[1])}`] : files.map(([name, path]) => `${name} → ${asText(path)}`)
+  const told = members.filter(member => member !== file).map(([name, member]) => numbered(name, asText(member)))
+  return isItem
+    ? [`${told.join(' ')} → ${asText(file[1])}`]
+    : files.map(([name, path]) => `${numbered('编号', name)} → ${asText(path)}`)
 }
