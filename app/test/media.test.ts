@@ -258,6 +258,16 @@ test('what is paid for arrives, and is paid for once', async () => {
   await ends('done')
   expect(files('换密钥')).toEqual(['result.mp4'])
 
+  // The vendor calls it done a moment before it has the address.
+  vendor.outcome = 'empty'
+  await send('稍晚')
+  const polls = () => vendor.requests.filter(({ method, url }) => method === 'GET' && !url.includes('/files/')).length
+  const before = polls()
+  await expect.poll(() => application.page.clock.fastForward(8000).then(() => polls() - before)).toBeGreaterThan(1)
+  vendor.outcome = 'done'
+  await ends('done')
+  expect(files('稍晚')).toEqual(['result.mp4'])
+
   vendor.instead = ({ url }, response) => url.includes('/files/') && response.end('生成中，请稍后')
   await send('空话')
   await ends('failed')
@@ -278,7 +288,7 @@ test('what is paid for arrives, and is paid for once', async () => {
   await pollUntil(application.page, '#chat-messages', /✅ 生视频完成：http.*（下载失败：下载失败（HTTP 410）/)
   await expect.poll(newest).toMatchObject({ status: 'done' })
   vendor.instead = ({ url, body }, response) =>
-    !body && !url.includes('/files/') && submissions() < 9 && response.writeHead(404).end('{}')
+    !body && !url.includes('/files/') && submissions() < 10 && response.writeHead(404).end('{}')
   await application.page.click('.task [data-do=continue]')
   await send('继续')
   await ends('done')

@@ -17,7 +17,7 @@ import { API } from '../common'
 const PAUSE_MS = 8000
 const LONGEST_PAUSE_MS = 120_000
 const DOWNLOADS = 4
-/** How often a vendor must deny a task. A new one may take a moment to be known everywhere, and one word costs money. */
+/** How often a vendor must deny a task or its result. A new one may take a moment to be known everywhere, and one word costs money. */
 const DENIALS = 2
 const DENIALS_OF_NEW = 3
 
@@ -104,10 +104,11 @@ async function follow(
     const answer = await API.videoModelQuery({ modelConfigId, taskId })
     if (signal?.aborted) break
     if (answer.ok) {
+      const { status, isEmpty } = answer.value
       const end = endOf(answer.value)
-      if (end) return end
+      if (end && !(isEmpty && --denials > 0)) return end
       failures = 0
-      onStatus(answer.value.status || '排队中')
+      onStatus(end ? 'running' : status || '排队中')
     } else {
       const { code, message } = answer.error
       if (code === TASK_GONE && --denials === 0) return { kind: 'failed', message }

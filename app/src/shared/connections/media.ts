@@ -118,6 +118,8 @@ export interface VideoQueryResult {
   imageUrl: string
   error: string
   provider: string
+  /** It has ended without a word about its result, which may follow in a moment. */
+  isEmpty?: boolean
 }
 
 /** Codes of failed queries and downloads: the vendor may answer the next one, or has it no more. */

@@ -78,5 +78,6 @@ function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string)
   const status = isEmpty ? 'failed' : told
   const reason = isEmpty ? words || '服务商已结束任务，但没有给出图片或视频' : `任务失败（HTTP ${answer.status}）`
   const error = said || (status === 'failed' ? reason : '')
-  return { taskId, status, videoUrl, imageUrl, error, provider: presetOfConfig(config).id }
+  const provider = presetOfConfig(config).id
+  return { taskId, status, videoUrl, imageUrl, error, provider, isEmpty: isEmpty && !said && !words }
 }
