@@ -118,19 +118,20 @@ def subject_of(wish):
 
 
 def mark_alike(text, marks):
-    """The one that shares the longest words with it, as "塔吊基础用的是" does with "塔吊基础详图"."""
+    """The one of whose subject it says most, as "塔吊基础用的是" does of "塔吊基础详图". Two letters could be anything's."""
     words = plain(text)
     lengths = [longest_shared(subject_of(plain(mark['wish'])), words) for mark in marks]
     longest = max(lengths, default=0)
-    return marks[lengths.index(longest)] if longest > 1 and lengths.count(longest) == 1 else None
+    return marks[lengths.index(longest)] if longest > 0 and lengths.count(longest) == 1 else None
 
 
-def longest_shared(wish, words):
+def longest_shared(subject, words):
     length = 0
-    for at in range(len(wish)):
-        while at + length < len(wish) and wish[at:at + length + 1] in words:
+    for at in range(len(subject)):
+        while at + length < len(subject) and subject[at:at + length + 1] in words:
             length += 1
-    return length if re.search('[\u4e00-\u9fff]', wish) else length // 4
+    least = 3 if re.search('[\u4e00-\u9fff]', subject) else 5
+    return length if length >= least or 1 < length == len(subject) else 0
 
 
 def marks_named(text, marks):
@@ -251,7 +252,7 @@ def paired(marks, pictures, reports):
 
 
 def in_order_told(pictures, reports):
-    """As a report numbers them, or as their names count on. None where neither says anything, as among random names."""
+    """As a report numbers them, or as their names count on. Random names tell no order."""
     for report in reports:
         numbered = {}
         for line in report.splitlines():

@@ -232,7 +232,7 @@ test.each<[string, string[], string[], number[], string[]?]>([
   [
     'prose, now before and now behind',
     ['a.png', 'b.png', 'c.png'],
-    ['a.png 是塔吊；脚手架那处用 b.png；支护用的是 c.png。'],
+    ['a.png 是塔吊；脚手架那处用 b.png；基坑支护用的是 c.png。'],
     [1, 0, 3, 2],
   ],
   ['prose, the words behind', ['a.png', 'b.png'], ['a.png 对应脚手架，b.png 对应塔吊。'], [2, 0, 0, 1]],
