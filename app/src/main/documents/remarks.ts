@@ -64,10 +64,10 @@ const TO_THE_USER = /我(?!公司|单位|方|部|局|院|校|司|处|中心)|您
 
 /** Nothing else may stand between the two: "全部工程于六月底前完成。" is content. */
 const OF_THE_TEXT =
-  '(?:本章|本节|本次|全部|完整|正文|内容|方案|成果|文档|文件|章节|初稿|草稿|版本|信息|就是|即为|已经|按要求|为|是|的|已|均|仅|撰写|编写|编制|生成|输出|整理|[，,])*'
+  '(?:[\\d一二两三四五六七八九十]+(?:章|节|个?部分)|本章|本节|本次|全部|完整|正文|内容|方案|成果|文档|文件|章节|初稿|草稿|版本|信息|就是|即为|已经|按要求|为|是|的|已|均|仅|撰写|编写|编制|生成|输出|整理|[，,])*'
 const COURTESY = new RegExp(
   `^[（(]?(?:以上|上述|本章|本节|本次|整个|全部|本文件)${OF_THE_TEXT}` +
-    '(?:供您?参考|请您?(?:审阅|查收|查看|确认)|敬请.{0,6}|谢谢|感谢.{0,6}|完毕|完成|结束|就先.{0,8}|到这里)' +
+    '(?:供您?参考|请您?(?:审[阅核]|查[收看]|确认)|敬请.{0,6}|谢谢|感谢.{0,6}|完毕|完成|结束|就先.{0,8}|到这里)' +
     '(?:[，,。；;]\\s*(?:请|供|谢谢|感谢|敬请|欢迎|如).{0,15})?[。！!～~]*[）)]?$',
 )
 
@@ -89,10 +89,15 @@ export const isPath = (line: string): boolean => PATH.test(line)
 
 export const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(typed(line))
 
-const HOPE = /^希望(?:以上|上述|这).{0,12}有所?帮助[。！!～~]*$/
+const HOPE = /^希望(?:以上|上述|这).{0,12}有所?帮助[。！!～~]*$|^(?:I )?hope (?:this|that|it) helps[.!]*$/i
+
+const isOffer = (line: string): boolean => OFFER.test(line) && TO_THE_USER.test(line)
+
+/** "以上数据仅供参考" may end a report, but nobody who reads it can tell its writer to change it. */
+const FOR_REFERENCE = /^(?:以上|上述)[^，,。；;：:]{0,12}供您?参考[，,。]\s*/
 
 const isClosingWord = (line: string): boolean =>
-  (OFFER.test(line) && TO_THE_USER.test(line)) ||
+  isOffer(line.replace(FOR_REFERENCE, '')) ||
   ENGLISH_OFFER.test(typed(line)) ||
   COURTESY.test(line) ||
   HOPE.test(line) ||
@@ -100,4 +105,5 @@ const isClosingWord = (line: string): boolean =>
 
 /** Counts only behind the content. */
 export const isClosing = (line: string): boolean =>
-  isClosingWord(line) || line.split(/(?<=[。！!])(?=.)/).every(sentence => isClosingWord(sentence.trim()))
+  isClosingWord(line) ||
+  line.split(/(?<=[。！!])(?=.)|(?<=\.)\s+(?=[A-Z])/).every(sentence => isClosingWord(sentence.trim()))

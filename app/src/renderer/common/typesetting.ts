@@ -242,7 +242,7 @@ function widthOf(cell: string): Width {
   return { whole, least: Math.min(whole, Math.max(NARROWEST, roomy, Math.min(emsOf(longest), LONGEST_WORD))) }
 }
 
-const emsOf = (narrow: number, wide = 0): number => Math.ceil(wide + narrow * 0.6 + 1.2)
+const emsOf = (narrow: number, wide = 0): number => Math.ceil(wide + narrow * 0.65 + 1.3)
 
 /**
  * A column is as wide as its longest cell where there is room. Long ones share what the others leave, and none gets too

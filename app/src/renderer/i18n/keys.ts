@@ -79,7 +79,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'welcome.title': ['欢迎使用Oltrane', 'Welcome to Oltrane'],
   'welcome.sub': [
     '先点左侧【大模型设置】连接一个模型，再在下方选【手动】、输入任务，点击【发送】。<br/>想让它按固定的职责、技能和知识库做事，可在左侧【Agent项】创建 Agent。',
-    'First open Model Settings on the left and connect a model. Then pick Manual below, type a task and click Send.<br/>For a fixed role with its own skills and knowledge bases, create an agent under Agents.',
+    'First open LLM Settings on the left and connect a model. Then pick Manual below, type a task and click Send.<br/>For a fixed role with its own skills and knowledge bases, create an agent under Agents.',
   ],
 
   'tb.mainfile': ['主载体文件：未设置', 'Main file: not set'],

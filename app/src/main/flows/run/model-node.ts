@@ -26,7 +26,7 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   }
   const asked = { name: node.outputVar, modelId: node.modelId, prompt, wasAsked: request !== '' }
   const wantsJson = node.format === 'json'
-  const parsed = wantsJson ? readValue(reply) : undefined
+  const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
   if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
   const result = parsed ? parsed.value : keepAnswer(run, reply, asked)
   if (parsed) run.answers.push({ ...asked, value: result, verdict: undefined })
@@ -45,6 +45,13 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
     ...(wantsJson && !parsed && { warn: NO_JSON }),
   })
   return undefined
+}
+
+/** Some models draw a table in its place. */
+async function askForJson(run: RunState, node: ModelNode, reply: string): Promise<ReturnType<typeof readValue>> {
+  const again = `下面的内容要交给程序处理。请原样改写成 JSON，表格的每一行写成一个对象，只输出 JSON：\n\n${reply}`
+  const second = await ask(run, node, again, '').catch(() => '')
+  return readValue(second)
 }
 
 async function ask(run: RunState, node: ModelNode, user: string, request: string): Promise<string> {

@@ -193,6 +193,17 @@ test('a field that a model has left out or named otherwise is asked for', async 
   expect(run.vars!.went).toBe('通过')
 })
 
+test.each([
+  ['[{"name":"甲","paid":6200}]', [{ name: '甲', paid: 6200 }]],
+  ['抱歉，我无法改写。', '| name | paid |\n|---|---|\n| 甲 | 6200 |'],
+])('a table in the place of JSON is asked for once more, and stays where "%s" comes', async (second, rows) => {
+  const services = flowServices()
+  const table = '| name | paid |\n|---|---|\n| 甲 | 6200 |'
+  await connectModel(services, request => (JSON.stringify(request.body).includes('| 甲 |') ? second : table))
+  const run = await services.runOnce([node('ask', 'llm', { prompt: '整理', format: 'json', outputVar: 'rows' })], [])
+  expect(run.vars!.rows).toEqual(rows)
+})
+
 test.each<[left: string, op: string, right: string, end: string]>([
   ['{{sum}}', '>', '2000', '「sum」没有值（步骤「t」的结果里没有 total）'],
   ['{{copy}}', '>', '2000', '「copy」没有值'],

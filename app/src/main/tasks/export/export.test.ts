@@ -167,6 +167,8 @@ test.each([
   '全部工程于六月底前完成。',
   '以上工程量经监理确认后完成结算。',
   '以上报告，请审阅。',
+  '以上数据仅供参考。',
+  '以上价格不含税，如需开票请联系我。',
   '如需延期，请联系项目部。',
   '系统支持文档生成/导出/打印等功能。',
   '将成果文件保存到 D:\\成果 目录，由资料员归档。',
@@ -182,6 +184,8 @@ test.each([
   '以上内容供参考。',
   '以上方案已全部编制完成，请查收！',
   '（本章内容已完成）',
+  '以上三章已全部编写完成，请审核。',
+  '以上周报仅供参考，如需调整请告诉我！',
   '如需继续，请回复“继续”。',
   '如需调整其他章节，我可以继续修改。',
   '祝您工作顺利！',
@@ -189,6 +193,8 @@ test.each([
   '我已将完整的成果文件保存到 D:\\我的 文档\\a.docx，请查收。',
   '文件已保存到：/home/li/输出/a.docx',
   "Let me know if you'd like me to adjust the tone.",
+  "I hope this helps! Let me know if you'd like me to change anything.",
+  'Hope this helps. Would you like me to add an agenda?',
   'The document has been saved to D:\\My files\\plan.docx.',
 ])('"%s" goes', line => {
   expect(parseBody(`正文\n${line}`)).toHaveLength(1)

@@ -96,7 +96,11 @@ async function changePrevious(
   const left = { ...beside, others: others.filter(file => !taken.includes(file)) }
   if (isChanged) {
     const texts = works.filter(({ assignment }) => changesDocument(assignment)).flatMap(({ documents }) => documents)
-    return { document, verdict: await review(context, round, document, { texts, undone }), beside: left }
+    return {
+      document,
+      verdict: await review(context, round, document, { texts, isChange: true, undone }),
+      beside: left,
+    }
   }
   const answers = works.flatMap(({ author, assignment }) =>
     assignment.resultText.trim() ? `${author} 的回复：${truncate(assignment.resultText.trim(), 300)}` : [],

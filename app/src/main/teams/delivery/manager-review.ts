@@ -23,6 +23,8 @@ interface Reviewed {
   texts: readonly Chapter[]
   /** A member has put it together. */
   isAdopted?: boolean
+  /** They are what has gone into an earlier document. */
+  isChange?: boolean
   /** What is known to be missing, beside members that haven't finished. */
   undone?: readonly string[]
 }
@@ -32,7 +34,7 @@ export async function review(
   context: TeamContext,
   round: TeamRound,
   document: WrittenDocument,
-  { texts, isAdopted = false, undone = [] }: Reviewed,
+  { texts, isAdopted = false, isChange = false, undone = [] }: Reviewed,
 ): Promise<Verdict> {
   const share = Math.floor(REVIEWED_CHARS / Math.max(1, texts.length))
   const notes = document.notes ?? []
@@ -42,6 +44,7 @@ export async function review(
     text: texts.map(({ text }) => truncate(text, share)).join('\n\n'),
     unfinished: [...unfinishedOf(context, round), ...undone, ...notes.map(noteText)],
     isAdopted,
+    isChange,
   })
   const judgement = await judged(context, round, body)
   if (!isAdopted) appendMemory(context, round, textsIn(judgement.fields?.memory))

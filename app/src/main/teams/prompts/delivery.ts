@@ -87,14 +87,19 @@ interface Review {
   unfinished: readonly string[]
   /** A member has put the document together, so there is nothing to learn about merging. */
   isAdopted: boolean
+  /** The text is what this round has changed in an earlier document. */
+  isChange: boolean
 }
 
-export const finalReviewRequest = ({ goal, path, text, unfinished, isAdopted }: Review): string =>
+const WHOLE_TEXT = '最终文档正文（篇幅较长时为各章开头，完整内容以文件为准）'
+const CHANGED_TEXT = '本轮写入最终文档的改动（文档的其余内容都在，与上一版相同，不算缺失）'
+
+export const finalReviewRequest = ({ goal, path, text, unfinished, isAdopted, isChange }: Review): string =>
   lines(
     '各主业务Agent的成果已按计划顺序完整合并，最终文档已经产出。你只做【最终复核】，不合并、不编辑、不重新生成任何内容。',
     `【用户总体目标】${goal}`,
     `【最终文档文件】${path}`,
-    `【最终文档正文（篇幅较长时为各章开头，完整内容以文件为准）】\n${text || '（无法读取正文，按文件名判断）'}`,
+    `【${isChange ? CHANGED_TEXT : WHOLE_TEXT}】\n${text || '（无法读取正文，按文件名判断）'}`,
     unfinishedLine(unfinished),
     `返回 JSON 形如：${JSON.stringify({ ...VERDICT_SHAPE, ...(isAdopted ? {} : LESSONS_SHAPE) })}`,
     `要求：只复核，不改动文档；${HONEST_VERDICT}。`,

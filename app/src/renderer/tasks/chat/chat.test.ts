@@ -452,6 +452,8 @@ test('a failure is told once in the window, and its end, like that of an answer,
 
 test('who writes below a finished task is told that it begins anew, and can go on with it instead', async () => {
   const { page, asked } = await openChat({ tasks: [summaryOf('old', { message: '旧任务' })] })
+  // So is the toolbar after each start.
+  await page.click('[data-mode=single]')
   const bar = page.locator('#cont-bar')
   await page.click('.task[data-id=old] .task-open')
   await page.locator('#process-head', { hasText: '已完成' }).waitFor()
@@ -465,5 +467,5 @@ test('who writes below a finished task is told that it begins anew, and can go o
   await page.press('#chat-input', 'Enter')
   await expect
     .poll(() => asked.find(({ name }) => name === 'taskStart')?.args)
-    .toMatchObject([{ continueTaskId: 'old' }])
+    .toMatchObject([{ continueTaskId: 'old', mode: 'manual', modelConfigId: 'm' }])
 })

@@ -29,9 +29,12 @@ function chosenDoers(): Choice | null | Promise<Choice | null> {
   return steps && onMainFile(steps)
 }
 
-function oneAgent(): Choice | null {
+function oneAgent(): Choice | null | Promise<Choice | null> {
   const agent = chosenAgent()
-  return agent ? { mode: 'single', agentIds: [agent.id] } : refuse('请选择 Agent（单Agent模式）')
+  if (agent) return { mode: 'single', agentIds: [agent.id] }
+  // After a start nobody is chosen. What a model has begun alone goes on without an agent.
+  const continued = state.tasks.find(({ id }) => id === state.contTaskId)
+  return continued?.mode === 'manual' ? modelByHand() : refuse('请选择 Agent（单Agent模式）')
 }
 
 async function modelByHand(): Promise<Choice | null> {
