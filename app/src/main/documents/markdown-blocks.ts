@@ -15,6 +15,13 @@ export interface TextBlock {
   isTitle?: true
   /** How many blanks stand before a line of code. */
   blanks?: number
+  /** In a line of its own. Where there is no such file, the line stays as it is written. */
+  picture?: NamedPicture
+}
+
+export interface NamedPicture {
+  path: string
+  words: string
 }
 
 export interface TableBlock {
@@ -23,6 +30,13 @@ export interface TableBlock {
 }
 
 export type Block = TextBlock | TableBlock
+
+const PICTURE = /^!\[([^\]]*)\]\(\s*<?([^<>]+)>?\s*\)$/
+
+export function pictureIn(line: string): NamedPicture | undefined {
+  const [, words = '', named] = PICTURE.exec(line.trim()) ?? []
+  return named === undefined ? undefined : { words, path: named.replace(/\s+(?:"[^"]*"|'[^']*')$/, '').trim() }
+}
 
 const BLACK = '000000'
 const HEADING = /^(#{1,6})\s+(.*)$/s
@@ -70,6 +84,8 @@ function paragraphOf(line: string, level: number): TextBlock {
   const text = (level === 0 && /^\t{2,}\S/.test(line) ? line : line.trim()).trimEnd()
   // Bold and blue is how users mark such a place by hand, and what the picture steps look for.
   if (isPicturePlace(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }
+  const picture = pictureIn(text)
+  if (picture) return { runs: [{ text }], picture }
   if (LINE.test(text)) return { style: 'Line', runs: [] }
   if (BULLET.test(text))
     return { style: numbered('ListBullet', level + 1), runs: emphasisRuns(text.replace(BULLET, '')) }

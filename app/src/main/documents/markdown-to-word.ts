@@ -8,8 +8,10 @@ const USUAL_SIZE = 21
 interface Options extends Pick<WordFileOptions, 'isOnlyText'> {
   /** In half-points. */
   fontSize?: number
+  /** Where the text lies, which names its pictures from there. */
+  folder?: string
 }
 
 /** Answers the bytes of a .docx file. */
-export const renderDocxFromMd = (markdown: string, { fontSize, isOnlyText }: Options = {}): Promise<Uint8Array> =>
-  askWorker('markdown-to-word', { markdown, size: Number(fontSize) || USUAL_SIZE, isOnlyText })
+export const renderDocxFromMd = (markdown: string, { fontSize, ...options }: Options = {}): Promise<Uint8Array> =>
+  askWorker('markdown-to-word', { markdown, size: Number(fontSize) || USUAL_SIZE, ...options })

@@ -1,6 +1,16 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { markdownBlocks, type TextBlock } from './markdown-blocks'
-import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
+import { pathOfPicture } from './picture-files'
+import {
+  linkOfPicture,
+  type Picture,
+  paragraph,
+  pictureXml,
+  readPicture,
+  table,
+  type WordFileOptions,
+  wordFile,
+} from './word-writer'
 
 const CHINESE = /\p{Script=Han}/u
 
@@ -14,13 +24,23 @@ function paragraphOf({ runs, style, isTitle, blanks = 0 }: TextBlock, size: numb
   return paragraph(runs, { style: style ?? (isChinese ? 'BodyTextFirstIndent' : 'BodyText') })
 }
 
-function render({ markdown, ...options }: WordFileOptions & { markdown: string }): Uint8Array {
+interface Rendered extends WordFileOptions {
+  markdown: string
+  folder?: string
+}
+
+function render({ markdown, folder, ...options }: Rendered): Uint8Array {
   const { size } = options
+  const pictures: Picture[] = []
+  const textOrPicture = (block: TextBlock): string => {
+    const picture = block.picture && readPicture(pathOfPicture(block.picture, folder))
+    if (!picture) return paragraphOf(block, size)
+    pictures.push(picture)
+    return pictureXml(picture, linkOfPicture(pictures.length - 1), pictures.length, block.picture!.words)
+  }
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
-  return wordFile(
-    blocks.map(block => ('rows' in block ? table({ ...block, size }) : paragraphOf(block, size))),
-    options,
-  )
+  const content = blocks.map(block => ('rows' in block ? table({ ...block, size }) : textOrPicture(block)))
+  return wordFile(content, { ...options, pictures })
 }
 
 parentPort!.postMessage(render(workerData))

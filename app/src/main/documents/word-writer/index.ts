@@ -6,10 +6,12 @@
 import { zipSync } from 'fflate'
 import { A4, MARGIN } from './content'
 import { numberingXml } from './numbering'
+import type { Picture } from './pictures'
 import { stylesXml } from './styles'
 import { fingerprint } from './untouched'
 
 export { type Look, paragraph, table } from './content'
+export { type Picture, pictureXml, readPicture } from './pictures'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
@@ -28,9 +30,16 @@ export interface WordFileOptions {
   size: number
   /** The file may be written anew from a text for as long as nobody has changed it. */
   isOnlyText?: boolean
+  pictures?: readonly Picture[]
 }
 
-export function wordFile(content: readonly string[], { size, isOnlyText = false }: WordFileOptions): Uint8Array {
+/** What the body calls a picture by its place among them. */
+export const linkOfPicture = (place: number): string => `rId${PARTS.length + place + 1}`
+
+export function wordFile(
+  content: readonly string[],
+  { size, isOnlyText = false, pictures = [] }: WordFileOptions,
+): Uint8Array {
   const isTable = (xml = '') => xml.startsWith('<w:tbl>')
   // Without anything between them, Word takes two tables for one.
   const body = content
@@ -43,7 +52,10 @@ export function wordFile(content: readonly string[], { size, isOnlyText = false 
       [`${OFFICE}/officeDocument`, 'word/document.xml'],
       [`${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml'],
     ]),
-    'word/_rels/document.xml.rels': relationships(PARTS.map(name => [`${OFFICE}/${name}`, `${name}.xml`])),
+    'word/_rels/document.xml.rels': relationships([
+      ...PARTS.map((name): [string, string] => [`${OFFICE}/${name}`, `${name}.xml`]),
+      ...pictures.map((picture, place): [string, string] => [`${OFFICE}/image`, fileOf(picture, place)]),
+    ]),
     'word/document.xml': document,
     'word/styles.xml': part('styles', stylesXml(size)),
     'word/numbering.xml': part('numbering', numberingXml(size)),
@@ -52,10 +64,12 @@ export function wordFile(content: readonly string[], { size, isOnlyText = false 
       `${HEAD}<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/">` +
       `${isOnlyText ? `<dc:identifier>${fingerprint(document)}</dc:identifier>` : ''}</cp:coreProperties>`,
   }
-  return zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, Buffer.from(text)])), {
-    level: 3,
-  })
+  const parts = Object.entries(files).map(([name, text]): [string, Uint8Array] => [name, Buffer.from(text)])
+  const media = pictures.map((picture, place) => [`word/${fileOf(picture, place)}`, picture.bytes] as const)
+  return zipSync(Object.fromEntries([...parts, ...media]), { level: 3 })
 }
+
+const fileOf = ({ type }: Picture, place: number): string => `media/image${place + 1}.${type}`
 
 const SIDES = ['top', 'right', 'bottom', 'left'].map(side => `w:${side}="${MARGIN}"`).join(' ')
 const SECTION =
@@ -68,6 +82,7 @@ const CONTENT_TYPES =
   `${HEAD}<Types xmlns="${PACKAGE}/content-types">` +
   '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
   '<Default Extension="xml" ContentType="application/xml"/>' +
+  '<Default Extension="png" ContentType="image/png"/><Default Extension="jpeg" ContentType="image/jpeg"/>' +
   typeOf('word/document', 'officedocument.wordprocessingml.document.main') +
   PARTS.map(name => typeOf(`word/${name}`, `officedocument.wordprocessingml.${name}`)).join('') +
   `${typeOf('docProps/core', 'package.core-properties')}</Types>`

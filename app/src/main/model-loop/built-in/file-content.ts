@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { appendFile, open, readFile } from 'node:fs/promises'
-import { extname } from 'node:path'
+import { dirname, extname } from 'node:path'
 import { batchFileBytes, isBatchFile } from '../../../system/batch-file'
 import { decodeText } from '../../../system/encodings'
 import { statOf } from '../../../system/lenient-files'
@@ -15,6 +15,7 @@ import { csvText } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere, isPlainText } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
+import { missingPictures } from '../../documents/picture-files'
 import { isUntouched } from '../../documents/word-writer/untouched'
 import { Refusal } from './refusal'
 
@@ -32,10 +33,10 @@ export async function writeAsNamed(path: string, writing: Writing): Promise<stri
   const { append, earlier } = writing
   const content = append ? writing.content : ownContent(path, writing.content)
   if (isDocx(path)) {
-    if (await isChangedAside(path)) return changeAside(path, { content, append, earlier })
+    if (await isChangedAside(path, earlier !== undefined)) return changeAside(path, { content, append, earlier })
     const before = await wordText(path, append, earlier)
     const markdown = append ? before + breakBetween(before, content) + content : content
-    await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true }))
+    await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true, folder: dirname(path) }))
     return markdown
   }
   if (isChangeable(path) && (await isOpenElsewhere(path))) return changeAside(path, { content, append, earlier })
@@ -87,13 +88,20 @@ async function breakBefore(path: string, piece: string): Promise<string> {
   }
 }
 
-export async function noteOn(path: string): Promise<string> {
-  if (isDocx(path)) return (await isChangedAside(path)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
+export async function noteOn(path: string, content: string): Promise<string> {
+  if (isDocx(path)) {
+    const missing = missingPictures(content, dirname(path))
+    const note = (await isChangedAside(path, true)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
+    return missing.length === 0 ? note : `${note}${notFound(missing)}`
+  }
   if (existsSync(changesPath(path))) return HELD
   return isCsv(path)
     ? '（含中文的 .csv 带字节顺序标记，Excel 可直接打开；用 Python 读取时请写 encoding="utf-8-sig"）'
     : ''
 }
+
+const notFound = (pictures: readonly string[]): string =>
+  `（没有找到这些图片，它们的位置上只有文字：${pictures.join('、')}。请写出图片文件的完整路径，重新保存）`
 
 /** Windows' own PowerShell takes a script without a mark for one in the system's old encoding. */
 async function encoded(path: string, content: string): Promise<string | Uint8Array> {
@@ -103,12 +111,13 @@ async function encoded(path: string, content: string): Promise<string | Uint8Arr
 }
 
 /** Nothing is written over what somebody has open, either. */
-const isChangedAside = async (path: string): Promise<boolean> =>
-  (await holdsMore(path)) || (await isOpenElsewhere(path))
+const isChangedAside = async (path: string, isOwn: boolean): Promise<boolean> =>
+  (await holdsMore(path, isOwn)) || (await isOpenElsewhere(path))
 
 /** Whether a Word file holds what no text does: formats, pictures, comments, or what somebody has changed in it. */
-async function holdsMore(path: string): Promise<boolean> {
-  return existsSync(path) && !isPretended(path) && !(await isUntouched(path))
+async function holdsMore(path: string, isOwn: boolean): Promise<boolean> {
+  if (!existsSync(path) || isPretended(path)) return false
+  return !(await isUntouched(path, isOwn && !existsSync(changesPath(path))))
 }
 
 /** Older versions have saved texts as they were under such names. */

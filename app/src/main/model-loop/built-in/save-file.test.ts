@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import { readArguments } from '../../../system/model-replies'
@@ -58,6 +59,22 @@ test('a call that was cut before its text leaves the file as it is', async () =>
     })
   }
   expect(readFileSync(join(out, 'a.txt'), 'utf8')).toBe('一二')
+})
+
+test('pictures that a text names stand in its Word file, and stay when somebody else writes it anew', async () => {
+  const files = new Map()
+  const photo = writePicture(join(root, '基坑 (东侧).png'), 30)
+  writePicture(join(out, '配电箱.png'), 40)
+  const path = join(out, '报告.docx')
+  const saveIn = (args: Record<string, unknown>) => execSaveFile(context, { path, ...args }, out, out, files)
+  const answer = await saveIn({ content: `# 报告\n\n![基坑](${photo})\n\n防护缺失。\n\n![塔吊](塔吊.png)\n` })
+  expect(answer.message).toMatch(/没有找到这些图片.*：塔吊\.png。/)
+  await saveIn({ content: '![配电箱](配电箱.png "图2")\n门未上锁。', append: true })
+  const written = ['报告', '<30>', '防护缺失。', '![塔吊](塔吊.png)', '<40>', '门未上锁。']
+  expect(paragraphsOf(path)).toEqual(written)
+
+  expect((await save({ path, content: '# 报告\n防护已补齐。' })).message).toContain('本步结束时')
+  expect(paragraphsOf(path)).toEqual(written)
 })
 
 test('Markdown under a Word file’s name becomes one, piece by piece', async () => {

@@ -114,7 +114,7 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     const notes = [
       appended && `（追加 ${content.length} 字）`,
       isReplaced && REPLACED,
-      await noteOn(path),
+      await noteOn(path, content),
       salvaged && salvagedNote(content.length),
       fixed > 0 && fixedPathsNote(fixed),
     ]
