@@ -1,16 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { markdownBlocks, type TextBlock } from './markdown-blocks'
-import { pathOfPicture } from './picture-files'
-import {
-  linkOfPicture,
-  type Picture,
-  paragraph,
-  pictureXml,
-  readPicture,
-  table,
-  type WordFileOptions,
-  wordFile,
-} from './word-writer'
+import { PlacedPictures } from './picture-files'
+import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
 
 const CHINESE = /\p{Script=Han}/u
 
@@ -31,16 +22,12 @@ interface Rendered extends WordFileOptions {
 
 function render({ markdown, folder, ...options }: Rendered): Uint8Array {
   const { size } = options
-  const pictures: Picture[] = []
-  const textOrPicture = (block: TextBlock): string => {
-    const picture = block.picture && readPicture(pathOfPicture(block.picture, folder))
-    if (!picture) return paragraphOf(block, size)
-    pictures.push(picture)
-    return pictureXml(picture, linkOfPicture(pictures.length - 1), pictures.length, block.picture!.words)
-  }
+  const pictures = new PlacedPictures(folder)
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
-  const content = blocks.map(block => ('rows' in block ? table({ ...block, size }) : textOrPicture(block)))
-  return wordFile(content, { ...options, pictures })
+  const content = blocks.map(block =>
+    'rows' in block ? table({ ...block, size }) : (pictures.place(block.picture) ?? paragraphOf(block, size)),
+  )
+  return wordFile(content, { ...options, pictures: pictures.all })
 }
 
 parentPort!.postMessage(render(workerData))

@@ -3,8 +3,9 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { percentDecoded } from '../../system/util'
 import { type NamedPicture, pictureIn } from './markdown-blocks'
+import { linkOfPicture, type Picture, pictureXml, readPicture } from './word-writer'
 
-export function pathOfPicture({ path }: NamedPicture, folder = ''): string {
+function fileOf({ path }: NamedPicture, folder: string): string {
   const written = resolve(folder, path)
   return existsSync(written)
     ? written
@@ -15,5 +16,20 @@ export function pathOfPicture({ path }: NamedPicture, folder = ''): string {
 export const missingPictures = (text: string, folder: string): string[] =>
   text.split('\n').flatMap(line => {
     const picture = pictureIn(line)
-    return picture && !existsSync(pathOfPicture(picture, folder)) ? picture.path : []
+    return picture && !existsSync(fileOf(picture, folder)) ? picture.path : []
   })
+
+/** Those of a Word file, while its body is put together. */
+export class PlacedPictures {
+  readonly all: Picture[] = []
+
+  constructor(private readonly _folder = '') {}
+
+  /** Answers its paragraph, and nothing where there is no such picture. */
+  place(named: NamedPicture | undefined): string | undefined {
+    const picture = named && readPicture(fileOf(named, this._folder))
+    if (!picture) return undefined
+    this.all.push(picture)
+    return pictureXml(picture, linkOfPicture(this.all.length - 1), this.all.length, named.words)
+  }
+}

@@ -3,6 +3,7 @@ import { readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
+import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf } from '../../../../test/support/word'
@@ -19,13 +20,13 @@ def row(p):
 print(json.dumps([row(p) for p in docx.Document(sys.argv[1]).paragraphs]))`
 
 test('what a model says around its text, and the marks of its headings, stay out of the Word file', async () => {
-  const notice =
-    '好的，以下是您要求的通知：\n\n# 放假通知\n\n各部门：\n\n10月1日起放假。\n\n---\n\n希望以上内容对您有帮助！如需修改，请随时告诉我。'
+  const picture = writePicture(join(scratchDir(), '值班表.png'), 30)
+  const notice = `好的，以下是您要求的通知：\n\n# 放假通知\n\n各部门：\n\n10月1日起放假。\n![值班表](${picture})\n\n---\n\n希望以上内容对您有帮助！如需修改，请随时告诉我。`
   await using server = await startModelServer([[notice]])
   const { run, finish } = taskRunner({ baseURL: server.baseURL })
   const exporter = new ExportService({ runService: run, projects: { current: () => null } })
   const { file } = await exporter.exportTask((await finish({})).id)
-  expect(paragraphsOf(file)).toEqual(['放假通知', '各部门：', '10月1日起放假。'])
+  expect(paragraphsOf(file)).toEqual(['放假通知', '各部门：', '10月1日起放假。', '<30>'])
 })
 
 test('the last result becomes a Word file in the task’s folder; what can’t be exported leaves none', async () => {

@@ -1,5 +1,7 @@
 /** Makes the bytes of a Word file out of a result's text; none when nothing of the text is left. */
 import { parentPort, workerData } from 'node:worker_threads'
+import { pictureIn } from '../../documents/markdown-blocks'
+import { PlacedPictures } from '../../documents/picture-files'
 import { type Look, paragraph, table, wordFile } from '../../documents/word-writer'
 import { type ExportBlock, parseBody } from './blocks'
 
@@ -13,10 +15,11 @@ const FORMATS = {
   p: { bold: false, size: 24, spacing: { before: 0, after: 60, line: 300 } },
 }
 
-function xmlOf(block: ExportBlock): string {
+function xmlOf(block: ExportBlock, pictures: PlacedPictures): string {
   if ('text' in block) {
     const { bold, ...look } = FORMATS[block.level]
-    return paragraph([{ text: block.text, bold }], { ...look, font: FONT })
+    const picture = pictures.place(pictureIn(block.text))
+    return picture ?? paragraph([{ text: block.text, bold }], { ...look, font: FONT })
   }
   const look: Look = { size: TABLE_SIZE, font: FONT }
   const rows = block.rows.map(cells => cells.map(text => [{ text }]))
@@ -25,7 +28,9 @@ function xmlOf(block: ExportBlock): string {
 
 function render(texts: string[]): Uint8Array | null {
   const blocks = texts.flatMap(parseBody)
-  return blocks.length > 0 ? wordFile(blocks.map(xmlOf), { size: FORMATS.p.size }) : null
+  const pictures = new PlacedPictures()
+  const content = blocks.map(block => xmlOf(block, pictures))
+  return blocks.length > 0 ? wordFile(content, { size: FORMATS.p.size, pictures: pictures.all }) : null
 }
 
 parentPort!.postMessage(render(workerData))
