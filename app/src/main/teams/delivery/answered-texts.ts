@@ -4,15 +4,17 @@
  * be a refusal, a question or a promise, and its author is asked for the marks. A sentence without them is enough only where
  * no file was promised, or after that question, and if nobody speaks in it.
  */
+import { stat } from 'node:fs/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import type { HandedIn } from '../../../shared/handed-in'
 import { documentIn, withoutFence } from '../../documents/answered-text'
-import { handsOverChange } from '../../documents/remarks'
+import { isChangeable } from '../../documents/file-kinds'
+import { handsOverChange, isOpening } from '../../documents/remarks'
 import { isReport } from '../../documents/reports'
 import { numberAt } from '../../documents/revision/lines'
 import { passagesIn } from '../../documents/revision/passage-forms'
 import { isLineOf, shareOfLines } from '../../documents/revision/shared-lines'
-import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
+import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { promisedFiles } from './file-names'
 import { readArtifactText } from './texts'
 
@@ -61,12 +63,17 @@ export function answeredTexts({ text, handedIn = [] }: Answer, asked: Asked = {}
   }
   const texts = handedIn.map(each => ({
     ...each,
-    // Whoever forgets the last mark says goodbye within the text.
-    text: (each.isWhole ? withoutFence(each.text) : documentIn(each.text)).trim(),
+    text: (each.isWhole && !handsOver(each.text) ? withoutFence(each.text) : documentIn(each.text)).trim(),
   }))
   return texts.filter(
-    (each, index) => isMeant(each.text) && !texts.slice(index + 1).some(later => isVersionOf(each, later)),
+    (each, index) => isMeant(each.text, asked) && !texts.slice(index + 1).some(later => isVersionOf(each, later)),
   )
+}
+
+/** Whoever says "以下是您要求的内容：" behind its first mark says goodbye before the last one, as who forgets that does. */
+function handsOver(text: string): boolean {
+  const [first = '', ...rest] = text.trim().split('\n')
+  return /[：:]\s*$/.test(first) && isOpening(first.trim(), rest)
 }
 
 /** Models begin again, and may write a draft first. Others set marks around each chapter. */
@@ -77,11 +84,34 @@ function isVersionOf(one: HandedIn, later: HandedIn): boolean {
   return !one.isWhole || isBegunAnew || shareOfLines(one.text, later.text) >= 0.5
 }
 
-/** Asked for a text, a cheap model may also set the marks around its refusal. An apology to a customer is a text. */
-const isMeant = (text: string): boolean =>
-  text !== '' && !/^(?:无|none|n\/a)$/i.test(text) && !(wordsIn(text) < 100 && REFUSES_TASK.test(text))
+/** No refusal is larger, in Word either. */
+const SMALL_BYTES = 20_000
+
+/** Without those that hold nothing but a refusal. */
+export async function filesWithWork(files: readonly TeamFile[], asked: Asked): Promise<TeamFile[]> {
+  const isRefusal = async ({ path }: TeamFile) =>
+    isChangeable(path) &&
+    (await stat(path)).size < SMALL_BYTES &&
+    !isMeant((await readArtifactText(path)).trim(), asked)
+  const refusals = await Promise.all(files.map(file => isRefusal(file).catch(() => false)))
+  return files.filter((_, index) => !refusals[index])
+}
+
+/**
+ * Asked for a text, a cheap model may also set the marks around its refusal, or save that. An apology to a customer is a
+ * text, so its author is asked once whether it means it.
+ */
+const isMeant = (text: string, { isEnough = false }: Asked = {}): boolean =>
+  text !== '' &&
+  !/^(?:无|none|n\/a|[（(][^（）()]*[）)])$/i.test(text) &&
+  !(wordsIn(text) < 100 && (refusesTask(text) || (!isEnough && (REFUSES.test(text) || ASKS_BACK.test(text)))))
+const refusesTask = (text: string): boolean =>
+  REFUSES_TASK.test(text) || (!text.includes('\n') && CANNOT_WRITE.test(text))
 const REFUSES_TASK =
   /(?:无法|不能)[^。]{0,8}(?:这|该|此|您的)[^。，]{0,3}(?:请求|任务|要求)|\b(?:can(?:no|')t|unable to) (?:help|assist)\b/i
+/** A letter may say so too, and has more than one line. */
+const CANNOT_WRITE = /(?:无法|不能|没法)(?:编写|撰写|编制|起草|生成)|我再[^。]{0,4}[写改编]/
+const ASKS_BACK = /请(?:先|您)?(?:提供|补充|上传)[^。]{0,12}(?:资料|全文|原文|内容|文件|图纸|信息|报告)/
 
 const isWork = (answer: string, { document = '', isEnough = false, isRemark = false }: Asked): boolean =>
   answer !== '' &&
@@ -91,6 +121,7 @@ const isWork = (answer: string, { document = '', isEnough = false, isRemark = fa
     hasLineOf(document, answer) ||
     (!tellsOfWork(answer) &&
       !REFUSES.test(answer) &&
+      !CANNOT_WRITE.test(answer) &&
       (isRemark || hasForm(answer) || (isEnough && !SPEAKS.test(answer)))))
 
 const LONGEST_TALK = 400

@@ -33,7 +33,7 @@ export const contractRevisionLine = (feedback: string): string =>
 
 export const missingWorkLine = (missing: string): string =>
   `【务必补交】你上一次的回答里没有找到成果：${missing}。请现在交出完整内容，不要只回复文件名。` +
-  '上一次的回答本身就是正文的，按上面的要求加上前后两行标记，原样再交一次。'
+  '上一次的回答本身就是正文的，按上面的要求加上前后两行标记，原样再交一次；交不出的，不要写标记，也不要存成文件，直接说明原因。'
 
 /** Who has no tools only answers, and a report would stand in the middle of its work. */
 const workingRules = (isTextOnly: boolean): string =>

@@ -7,7 +7,7 @@ import { truncate } from '../../../system/util'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import { type AnsweredText, textsOfMember } from '../delivery/answered-texts'
+import { type AnsweredText, filesWithWork, textsOfMember } from '../delivery/answered-texts'
 import { fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
@@ -165,7 +165,8 @@ async function takeResult(
     task?.steps.some(({ outsideCalls = [] }) => outsideCalls.some(({ state }) => state !== 'refused')) ?? false
   const texts = await textsOfMember(round, assignment, { text: resultText, handedIn: last?.handedIn }, { hasActed })
   const answered = { texts, isMarked: last?.handedIn !== undefined, author: nameOf(context, round, assignment) }
-  const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], answered, before)
+  const { files: found, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], answered, before)
+  const files = await filesWithWork(found, { isEnough: assignment._isAskedAgain })
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
   Object.assign(assignment, { artifacts: files, unlistedFiles: unlisted, tokens })
   // Who has changed the last deliverable where it is has handed in nothing else.
