@@ -95,6 +95,23 @@ test.each(MODELS.flatMap(([what, ...rest]) => [['', what, ...rest] as const, ['�
   },
 )
 
+const BOTH = `# 第一章\n\n工期为 540 天。\n\n${RISKS}`
+
+test.each<[what: string, merge: Answer, times: number]>([
+  [
+    'within its object',
+    json({ mergedDoc: `好的，以下是合并后的文档：\n\n${BOTH}\n\n${GOODBYE}`, verdict: 'delivered', summary: '两章' }),
+    0,
+  ],
+  ['around a bare document', [`${BOTH}\n\nverdict: partial，第三章缺失`], 1],
+])('what a manager says %s, which merges all, stays out of the document', async (_where, merge, times) => {
+  const team = await teamOf({ plan: planOf('甲 乙'), 乙: handsIn(RISKS), merge, again: ['partial'] })
+  const { finalFile } = await team.run('编制一份施工资料')
+  expect(readFileSync(finalFile!, 'utf8').trim()).toBe(BOTH)
+  expect(team.chat()).toContain(times === 0 ? '✅ 交付完成】\n两章' : '⚠️ 部分完成】\nverdict: partial，第三章缺失')
+  expect(team.askedOf('again')).toHaveLength(times)
+})
+
 const BOOK = '# 合同\n\n第一条：甲方购买设备。\n\n第二条：乙方应在六十日内交货。\n\n附录A：设备清单另附。\n'
 const ADDED = '附录B：夜间施工须提前三日报备。'
 const TELLING = '附录B：应急预案已更新并保存在值班室。'
