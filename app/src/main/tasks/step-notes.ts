@@ -121,7 +121,7 @@ export function noteText(note: StepNote): string {
     case 'pictures-left':
       return `（说明：这些图片分不清属于哪处标注，或其标注在表格中，没有插入文档：${listed(note.paths)}）`
     case 'not-written':
-      return `⚠️ 结果核验：改动没有写入文件，这些文件与之前相同：${listed(note.paths)}。原因：${note.reason}`
+      return `⚠️ 结果核验：有内容没能写入这些文件：${listed(note.paths)}。原因：${note.reason}`
     case 'untouched':
       return `（说明：有 ${note.count} 处删除、移动或改名没有执行，这些文件仍在原处：${note.paths.slice(0, LISTED).join('、')}）`
     case 'without-skills':

@@ -1,5 +1,7 @@
 interface Details {
   path?: string
+  /** What the user must know: the disk or another program has refused the file. */
+  reason?: string
   script?: string
   exitCode?: number
   stdout?: string

@@ -69,7 +69,7 @@ async function saveFile(
 
   const target = placeInFolder(given, outputDir)
   const silence = await silenceOf([outputDir])
-  if (silence) throw new Refusal(`保存失败：${silence}`, { path: target })
+  if (silence) throw new Refusal(`保存失败：${silence}`, { path: target, reason: silence })
   const streak = `save_file|${outputDir}`
   if (isInside(outputDir, target)) {
     resetPathFixStreak(context, streak)
@@ -121,7 +121,8 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     const message = `已保存：${path}（${size} 字节）${notes.filter(Boolean).join('')}`
     return { success: true, path, bytes: size, appended, message }
   } catch (error) {
-    throw new Refusal(error instanceof Refusal ? error.message : notWritten(path, error), { path })
+    if (error instanceof Refusal) throw new Refusal(error.message, { path })
+    throw new Refusal(notWritten(path, error), { path, reason: errorText(error) })
   }
 }
 

@@ -25,6 +25,7 @@ import { isResultFile } from './earlier-files'
 import { changeableFiles } from './known-documents'
 import { changeDocument, copyOfForm, forMore, type Workplace } from './placing'
 import { snapshotDir } from './round-artifacts'
+import { refusedSavesNotes } from './refused-saves'
 import { cutSaves } from './unfinished-files'
 import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
 import { type Asked, isAddition } from './what-is-meant'
@@ -124,6 +125,7 @@ export async function changedDocuments(work: AnsweredWork): Promise<StepNote[]> 
   // Models answer the new text also when they could have saved it.
   const isAnswered = step.isTextOnly || !(step.savedFiles?.length || (await hasChangedFiles(round)))
   if (isAnswered && !round.task.teamId) notes.push(...(await workInAnswer(work)))
+  notes.push(...(await refusedSavesNotes(step)))
   return notes.length > 0 ? notes : unchangedNotes(round, step)
 }
 

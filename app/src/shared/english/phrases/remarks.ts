@@ -179,8 +179,8 @@ const resuming: Forms = [
     '⚠️ This step has changed no file. These are as they were: {1}',
   ],
   [
-    '⚠️ 结果核验：改动没有写入文件，这些文件与之前相同：{names}。原因：{why}',
-    '⚠️ The changes could not be written. These files are as they were: {1}. Reason: {2}',
+    '⚠️ 结果核验：有内容没能写入这些文件：{names}。原因：{why}',
+    '⚠️ Something could not be written into these files: {1}. Reason: {2}',
   ],
   [
     '（说明：有文件比改动前短了，改动前的版本在：{names}）',
