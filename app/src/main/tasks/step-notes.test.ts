@@ -65,6 +65,7 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
   originals: [{ paths }],
   edited: [{ paths }],
   lacking: [{ paths }],
+  earlier: [{ paths }],
   restored: [
     { path: '/a.docx', unfinished: '/b.docx' },
     { path: '/a.docx', unfinished: '' },

@@ -92,6 +92,8 @@ export function noteText(note: StepNote): string {
       return `（说明：用户改过的文件在本步期间又有改动，改动前的版本在：${listed(note.paths)}）`
     case 'lacking':
       return `（说明：有文件可能少了原有的内容，改动前的版本在：${listed(note.paths)}）`
+    case 'earlier':
+      return `（说明：之前的成果已改动，改动前的版本在：${listed(note.paths)}）`
     case 'restored':
       return `（说明：${note.path} 的新版本没有写完，已恢复为改动前的版本${note.unfinished && `；没写完的内容在：${note.unfinished}`}）`
     case 'not-restored':

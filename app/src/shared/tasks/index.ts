@@ -94,8 +94,11 @@ export type StepNote =
    * saved it, if the step has gone on from that.
    */
   | { kind: 'changed-by-others'; path: string; before: string; theirs?: string }
-  /** Copies of what the step has written over: files that the user gave or has edited, and what may have lost something. */
-  | { kind: 'originals' | 'edited' | 'lacking'; paths: string[] }
+  /**
+   * Copies of what the step has written over: files that the user gave or has edited, what may have lost something, and
+   * other earlier results.
+   */
+  | { kind: 'originals' | 'edited' | 'lacking' | 'earlier'; paths: string[] }
   /** The version that broke off lies beside the earlier one. */
   | { kind: 'restored'; path: string; unfinished: string }
   /** The version that broke off is still in its place, because somebody has it open. */

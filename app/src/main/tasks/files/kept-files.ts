@@ -1,7 +1,7 @@
 /**
  * What a step writes over stays: files that the user gave or has changed by hand, and what earlier rounds and steps have
  * made. A whole copy is made before each step that can write, in a folder of the task's own. It goes only when the file is
- * as it was, or whole in its place again. The user hears of it wherever more may be gone than was asked for.
+ * as it was, or whole in its place again. The user hears where each of the others is.
  *
  * A version that broke off gives its place back to the one before it (`unfinished-files.ts`).
  */
@@ -96,7 +96,12 @@ export class KeptFiles {
   async settle(step: EndedStep, { foreign = '', wish = '' } = {}): Promise<StepNote[]> {
     const changed = await this._changes()
     const unfinished = await unfinishedOf(changed, step)
-    const copies = { originals: [] as string[], edited: [] as string[], lacking: [] as string[] }
+    const copies = {
+      originals: [] as string[],
+      edited: [] as string[],
+      lacking: [] as string[],
+      earlier: [] as string[],
+    }
     const putBack: StepNote[] = []
     for (const file of changed) {
       const { path, copy } = file
@@ -112,7 +117,7 @@ export class KeptFiles {
     }
     const noteOn = (kind: keyof typeof copies): StepNote[] =>
       copies[kind].length > 0 ? [{ kind, paths: copies[kind] }] : []
-    return [...noteOn('originals'), ...noteOn('edited'), ...putBack, ...noteOn('lacking')]
+    return [...noteOn('originals'), ...noteOn('edited'), ...putBack, ...noteOn('lacking'), ...noteOn('earlier')]
   }
 
   /** Tries again where a file was open. What has changed since is as the user wants it. */
@@ -192,15 +197,19 @@ export class KeptFiles {
     }
   }
 
-  /** Why the user must hear of the copy. One that nobody can miss goes. */
-  private async _reasonToTell(file: Change, wish: string): Promise<'originals' | 'edited' | 'lacking' | undefined> {
+  /** What the user hears of the copy. One that nobody can miss goes. */
+  private async _reasonToTell(
+    file: Change,
+    wish: string,
+  ): Promise<'originals' | 'edited' | 'lacking' | 'earlier' | undefined> {
     const { origin, copy } = file
     if (origin === 'given') return 'originals'
     if (origin === 'edited') return 'edited'
     const loss = await this._lossOf(file, wish)
     if (loss === 'more') return 'lacking'
     // What the round itself has made in between is nobody's result.
-    if (loss === 'nothing' || origin === 'new') await rm(copy, { force: true }).catch(() => {})
+    if (loss !== 'nothing' && origin !== 'new') return 'earlier'
+    await rm(copy, { force: true }).catch(() => {})
     return undefined
   }
 

@@ -126,6 +126,10 @@ const resuming: Forms = [
     '(Some files may have lost something that they had. Their earlier versions are kept here: {1})',
   ],
   [
+    '（说明：之前的成果已改动，改动前的版本在：{names}）',
+    '(Earlier results were changed. How they were before is kept here: {1})',
+  ],
+  [
     '（说明：本步写出的改动已写入 {name}，其余内容保持原样）',
     '(What this step has written was worked into {1}. Everything else is as it was.)',
   ],
