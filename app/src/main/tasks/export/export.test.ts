@@ -74,6 +74,16 @@ test.each<[string, (folder: string) => Reply[], string[]]>([
     PLAN.map(line => line.replace('周二', '周三')),
   ],
   [
+    'a short document, whatever its model says at length of the change',
+    () => [
+      [
+        `我看了全文，${'只有上课时间需要改动，'.repeat(9)}其余不变：\n\n【原文】每周二上课。\n【改为】每周三上课。\n【完】`,
+      ],
+      ['change'],
+    ],
+    PLAN.map(line => line.replace('周二', '周三')),
+  ],
+  [
     'an answer that says more than the file beside it',
     () => [callTools(['save_file', { path: '名单.txt', content: '张三' }]), PLAN.join('\n')],
     PLAN,

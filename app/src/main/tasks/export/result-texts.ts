@@ -21,23 +21,29 @@ export async function resultTexts(task: TaskDetail): Promise<string[]> {
   const answer = answerOf(result)
   const documents = await textsOf(step ? await documentsOf(task, step) : [])
   const length = documents.reduce((sum, text) => sum + text.length, 0)
+  // The platform has put an answer into its document, and what else it says tells of that.
+  const isPlaced = length > 0 && !step?.savedFiles?.length && placedBy(result).length > 0
   // The model's closing lines are such even when a warning of ours follows them.
-  return length > answer.length ? documents : [documentIn(answer), ...doubtsOf(result).map(noteText)]
+  return isPlaced || length > answer.length ? documents : [documentIn(answer), ...doubtsOf(result).map(noteText)]
 }
+
+const placedBy = (step: Pick<TaskStep, 'notes'>): string[] => [
+  ...notesOf(step, 'worked-in', 'document-made', 'made-new').map(({ path }) => path),
+  ...notesOf(step, 'worked-in-beside').map(({ at }) => at),
+]
 
 /**
  * Beside those that it has saved itself, its scripts may have written some, also over what the user gave. What they leave
  * as plain text is rather what they have read somewhere.
  */
 async function documentsOf(task: TaskDetail, step: TaskStep): Promise<string[]> {
-  const noted = notesOf(step, 'worked-in', 'document-made').map(({ path }) => path)
   const made = (task.artifactsByRound?.[step.round] ?? []).filter(({ path }) => isDocx(path))
   const given = [...task.attachments, ...(task.mainFile ? [task.mainFile] : [])]
   const maybe = [...made, ...given].map(({ path }) => path)
   const changed = await Promise.all(
     maybe.map(async path => ((await statOf(path))?.mtimeMs ?? 0) >= (step.startedAt ?? Number.POSITIVE_INFINITY)),
   )
-  const paths = [...noted, ...(step.savedFiles ?? []), ...maybe.filter((_path, index) => changed[index])]
+  const paths = [...placedBy(step), ...(step.savedFiles ?? []), ...maybe.filter((_path, index) => changed[index])]
   return [...new Map(paths.filter(path => WRITING.test(path)).map(path => [pathKey(path), path])).values()]
 }
 
