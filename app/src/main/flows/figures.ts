@@ -59,7 +59,7 @@ export function asNumbers(left: unknown, right: unknown): Pair<number | bigint> 
   return [scaled(one), scaled(other)]
 }
 
-const DAY = /^(\d{4})(?:([-/.])(\d{1,2})(?:\2(\d{1,2}))?|年(\d{1,2})月(?:(\d{1,2})[日号])?)(?:[T\s]+(\d\S*))?$/
+const DAY = /^(\d{4})(?:([-/.])(\d{1,2})(?:\2(\d{1,2}))?|年(?:(\d{1,2})月(?:(\d{1,2})[日号])?)?)(?:[T\s]+(\d\S*))?$/
 /** Without a year, this one is meant. */
 const DAY_OF_THIS_YEAR = /^(?=\d{1,2}月\d{1,2}[日号])/
 const COMPACT_DAY = /^(\d{4})(\d\d)(\d\d)$/
@@ -79,7 +79,7 @@ function momentOf(text: string): Moment | undefined {
     return Number.isNaN(date.getTime()) ? undefined : momentOf(local.toISOString().slice(0, -1))
   }
   const dated = text.replace(DAY_OF_THIS_YEAR, `${new Date().getFullYear()}年`)
-  const [, year, , month, date, chineseMonth, chineseDate = '1', clock] = DAY.exec(dated) ?? []
+  const [, year, , month, date, chineseMonth = '1', chineseDate = '1', clock] = DAY.exec(dated) ?? []
   const day = dayOf(Number(year), Number(month ?? chineseMonth), Number(date ?? chineseDate))
   if (day === undefined || !clock) return day === undefined ? undefined : { day }
   const time = secondsOf(clock)
