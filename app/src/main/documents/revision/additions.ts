@@ -81,10 +81,10 @@ export function placeAlone(both: Compared, wish: Wish, plan: Plan): void {
   const lines = [...both.version.keys()].filter(at => both.says(at))
   if (lines.length === 0) return
   const { number } = both.new[lines[0]!]!
-  const quotedByWish = wish.isMore || wish.isLess ? [] : wish.quotedIn(both.old)
+  const quotedByWish = wish.isMore ? [] : wish.quotedIn(both.old)
   const sameNumber = (own: number) => number !== '' && both.old[own]!.number === number
   const meant =
-    quotedByWish.length === 1 || wish.isMore || wish.isLess
+    wish.isMore || (quotedByWish.length === 1 && !wish.isLess)
       ? quotedByWish
       : [...(quotedByWish.length > 0 ? quotedByWish : both.old.keys())].filter(sameNumber)
   // The line that the wish quotes, or that has its number, reads so now.
