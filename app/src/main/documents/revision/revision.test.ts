@@ -17,8 +17,8 @@ const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">
 const bold = (text: string) => run(text, '<w:rPr><w:b/></w:rPr>')
 const paragraph = (...runs: string[]) => `<w:p>${runs.join('')}</w:p>`
 const heading = (text: string) => `<w:p><w:pPr><w:pStyle w:val="H1"/></w:pPr>${run(text)}</w:p>`
-const clause = (text: string) =>
-  `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${run(text)}</w:p>`
+const clause = (text: string, before = '') =>
+  `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${before}${run(text)}</w:p>`
 const note = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`
 const FORMULA =
   '<m:oMath><m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup><m:r><m:t>2</m:t></m:r></m:sup></m:sSup></m:oMath>'
@@ -71,7 +71,12 @@ const bodies = {
     ...CLAUSES.map(([title, text]) => paragraph(bold(title), run(text))),
     paragraph(run('甲方（盖章）：')),
   ],
-  numbered: [paragraph(run('采购合同')), ...CLAUSES.map(([, text]) => clause(text)), paragraph(run('甲方（盖章）：'))],
+  numbered: [
+    paragraph(run('采购合同')),
+    // One has its number on a line of its own.
+    ...CLAUSES.map(([, text], at) => clause(text, at === 1 ? '<w:r><w:br/></w:r>' : '')),
+    paragraph(run('甲方（盖章）：')),
+  ],
   report: REPORT,
 }
 const parts = {
@@ -618,6 +623,18 @@ test.each([
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version: { text }, wish: '改一下' })) pieces.push(piece)
   expect(strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)).toContain(wanted(body))
+})
+
+test('rows whose cells are merged stay in their order, and that is told', async () => {
+  const file = writeWordXml(join(scratchDir(), 'old.docx'), MERGED)
+  const text = '| 销售部 | 李强 | 92 |\n|---|---|---|\n| 销售部 | 王芳 | 81 |'
+  const changed = changedWordFile({ file, version: { text }, wish: '按分数排序' })
+  let next = await changed.next()
+  while (!next.done) next = await changed.next()
+  expect(next.value).toMatchObject({
+    changes: 0,
+    unplaced: ['李强', '王芳'].map(name => expect.stringContaining(name)),
+  })
 })
 
 test('new text from another Word file looks like its neighbours', async () => {
