@@ -73,7 +73,7 @@ function isWanted(name: string, code: string): boolean {
   const word = `(?<![\\w$.])${name.replaceAll('$', '\\$')}(?![\\w$])`
   const lines = linesOf(code).filter(line => new RegExp(word).test(line))
   const isKnown = lines.some(line =>
-    new RegExp(`(?:import|as|const|let|var)\\b.*${word}|^\\s*${word}\\s*(?:[=,]|$)`).test(line),
+    new RegExp(`(?:import\\b.*|(?:as|const|let|var)\\b[^=(]*)${word}|^\\s*${word}\\s*(?:[=,]|$)`).test(line),
   )
   const calls = new RegExp(`${word}\\s*\\(`)
   return !isKnown && lines.some(line => calls.test(line.replace(COMMENT, '')) || SAYS_SAME.test(line))

@@ -56,6 +56,14 @@ if __name__ == '__main__':
     print(total(load(sys.argv[1])))
 `
 
+test('a call within a declaration defines nothing', () => {
+  const run =
+    'async function run() {\n  const rate = Number(await load())\n  return { rate }\n}\nmodule.exports = { run }\n'
+  expect(wholeCode(run, `function load() {\n  return 1\n}\n${run}`)).toBeUndefined()
+  const fetched = `const { load } = require('./load')\n${run}`
+  expect(wholeCode(fetched, `function load() {\n  return 1\n}\n${run}`)).toBe(fetched)
+})
+
 test.each<[string, string, string | undefined]>([
   ['nothing', CODE, CODE],
   ['nothing, and says so', `${CODE}# 其余代码不变\n`, CODE],
