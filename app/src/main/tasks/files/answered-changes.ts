@@ -86,6 +86,7 @@ async function change(work: AnsweredWork, document: KnownDocument, text: string)
     (await changeDocument(place, step, path, {
       version: { text },
       wish: isNew ? forMore(place.wish) : wish,
+      asked: work,
       isMeant: () => true,
     })) ?? []
   )
@@ -100,7 +101,7 @@ async function makeNew(
 ): Promise<StepNote[]> {
   const { place, step } = work
   const form = await formOf(work, documents, text)
-  const path = await freeFilePath(join(place.outDir, nameFor(name, form)))
+  const path = await freeFilePath(join(place.outDir, nameFor(name, form, documents[0])))
   await mkdir(place.outDir, { recursive: true })
   if (!form || extname(form.path).toLowerCase() !== extname(path).toLowerCase()) {
     const own = documentIn(text).trim()
@@ -110,12 +111,12 @@ async function makeNew(
   return (await copyOfForm(place, step, path, { form: form.path, version: { text } })) ?? []
 }
 
-function nameFor(name: string, form: KnownDocument | undefined): string {
+function nameFor(name: string, form?: KnownDocument, like = form): string {
   const ending = form ? extname(form.path) : '.docx'
   const said = basename(name.replace(/[《》"“”*`]/g, '').replaceAll('\\', '/'))
     .replace(/[:*?"<>|]/g, '_')
     .trim()
-  const stem = basename(form?.path ?? '', ending) + bilingual('（新）', ' (new)')
+  const stem = basename(like?.path ?? '', extname(like?.path ?? '')) + bilingual('（新）', ' (new)')
   return isChangeable(said) ? said : (said.replace(/\.\w{1,5}$/, '') || stem) + ending
 }
 

@@ -42,7 +42,7 @@ const boldIn = (file: string) => withDocx<string[]>(file, 'show([p.runs[0].text 
 const whenAsked =
   (meant: string, replies: readonly Reply[]) =>
   ({ body: { messages } }: ModelRequest): Reply => {
-    const isAsked = /是不是要写进文件|还是代替全文/.test(messages[0]!.content)
+    const isAsked = /是不是要写进文件|还是代替全文|要从文件里删掉/.test(messages[0]!.content)
     return isAsked
       ? [meant]
       : replies[Math.min(messages.filter(({ role }) => role === 'assistant').length, replies.length - 1)]!
@@ -152,6 +152,24 @@ test.each<[string, string, string, (request: ModelRequest) => Reply, string[], n
   expect(paragraphsOf(result)).toEqual(
     [...LINES.slice(0, 4), SECRET, ...LINES.slice(4)].filter(line => more || line !== SECRET),
   )
+})
+
+test.each([
+  ['yes', 'A-2,5300\n'],
+  ['no', 'A-1,4200\nA-2,5300\n'],
+])('a row that a saved table lacks goes only if it is to go: %s', async (isToGo, rows) => {
+  const save = callTools(['save_file', { path: '价目.csv', content: '型号,单价\nA-2,5300\n' }])
+  await using server = await startModelServer(whenAsked(isToGo, [save, ['已保存。']]))
+  const file = join(scratchDir(), '价目.csv')
+  writeFileSync(file, '型号,单价\nA-1,4200\nA-2,5300\n')
+  const attachments = [{ name: '价目.csv', path: file }]
+  const { projectDir, finalText } = await taskRunner(server).finish({
+    message: 'A-1停产了',
+    attachments,
+    skillIds: ['写作'],
+  })
+  const saved = readFileSync(join(projectDir, '价目.csv'), 'utf8').replace('\ufeff', '').replaceAll('\r', '')
+  expect([saved, finalText.includes('保留了这些内容')]).toEqual([`型号,单价\n${rows}`, isToGo === 'no'])
 })
 
 test('a new contract that is saved whole has the looks of the one that it was written after, and only its own clauses', async () => {

@@ -113,7 +113,7 @@ async function changeBySaved(
     isWhole = isVersion && !isAside && !isDocx(written) && (await readFile(file)).equals(await readFile(written))
     return isVersion && !isWhole && !isMore
   }
-  const notes = await changeDocument(place, step, target, { ...change, wish, isMeant })
+  const notes = await changeDocument(place, step, target, { ...change, wish, asked, isMeant })
   if (isMore) return changeDocument(place, step, target, { ...change, wish: forMore(wish), isMeant: () => true })
   return isWhole ? [] : notes
 }

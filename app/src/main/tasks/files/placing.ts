@@ -17,6 +17,7 @@ import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
 import { bodyOf, noteTemplate, noteVersion } from './versions'
+import { type Asked, isToGo } from './what-is-meant'
 
 /** What the work on a step's documents needs. */
 export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
@@ -70,7 +71,14 @@ async function copyTo(file: string, folder: string, name: string): Promise<strin
 /** New text alone finds a place only as an addition. */
 export const forMore = (words: string): Change['wish'] => ({ words, places: [] })
 
+const withAll = (wish: Change['wish']): Change['wish'] => ({
+  ...(typeof wish === 'string' ? { words: wish } : wish),
+  isAll: true,
+})
+
 interface Wanted extends Omit<Change, 'file'> {
+  /** Says whether what the version lacks is to go. */
+  asked?: Asked | undefined
   /** What is changed, where that isn't the document as it is now. */
   file?: string
   /** Whether the outcome is what the document is to become. */
@@ -85,13 +93,21 @@ export async function changeDocument(
   place: Workplace,
   step: LiveStep,
   path: string,
-  { isMeant = ({ changes }) => changes > 0, ...change }: Wanted,
+  { isMeant = ({ changes }) => changes > 0, asked, ...change }: Wanted,
 ): Promise<StepNote[] | undefined> {
   try {
-    await using changed = await changedCopy(path, change, limitsFor(step))
-    if (!(await isMeant(changed))) return undefined
+    await using first = await changedCopy(path, change, limitsFor(step))
+    if (!(await isMeant(first))) return undefined
+    const isLess = asked && first.kept.length > 0 && (await isToGo(asked, basename(path), first.kept))
+    await using less = isLess
+      ? await changedCopy(path, { ...change, wish: withAll(change.wish) }, limitsFor(step))
+      : null
+    const changed = less ?? first
     const sizeBefore = (await statOf(path))?.size
-    const at = changed.changes > 0 || !existsSync(path) ? await putInPlace(place, path, changed.file) : path
+    // A version that was written over it has lost what is kept.
+    const isLacking = change.file !== undefined && change.file !== path && changed.kept.length > 0
+    const isDue = changed.changes > 0 || isLacking || !existsSync(path)
+    const at = isDue ? await putInPlace(place, path, changed.file) : path
     return [...doneNotes(path, at, changed, sizeBefore), ...(await openNotes(at, changed))]
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
@@ -129,8 +145,7 @@ export async function copyOfForm(
   path: string,
   { form, version, isMeant = () => true }: Pick<Wanted, 'version' | 'isMeant'> & { form: string },
 ): Promise<StepNote[] | undefined> {
-  const wish = { words: place.wish, isForNew: true as const }
-  const notes = await changeDocument(place, step, path, { file: form, version, wish, isMeant })
+  const notes = await changeDocument(place, step, path, { file: form, version, wish: withAll(place.wish), isMeant })
   if (!notes || !existsSync(path)) return notes
   await noteTemplate(place.task, path, form)
   return [{ kind: 'made-new', path, from: form }, ...notes.filter(({ kind }) => kind !== 'worked-in')]

@@ -3,17 +3,16 @@
  * request decide it. Whatever goes wrong with the question, nothing is guessed.
  */
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import { answeredChoice, type Choice } from '../../../system/choices'
+import { answeredChoice, type Choice, YES_OR_NO } from '../../../system/choices'
 import { errorText, truncate } from '../../../system/util'
 import { askOnce } from '../../connections/llm-once'
 import { addCost, reportedCost } from '../../model-loop/tokens'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
-import type { Workplace } from './placing'
 
 export interface Asked {
   context: RunContext
-  place: Pick<Workplace, 'wish'>
+  place: { wish: string }
   step: LiveStep
   connection: ModelConfig | null
 }
@@ -43,6 +42,18 @@ export const isAddition = async (asked: Asked, name: string, text: string): Prom
   (await ask(asked, PART, '你只判断一段文字是补充文件，还是代替全文。', text, `这段文字应该怎么写进《${name}》？`)) ===
   'add'
 
+const GONE: Choice<'yes' | 'no'> = { field: 'answer|选择|回答', words: YES_OR_NO }
+
+/** Of what a new version of a document lacks. */
+export const isToGo = async (asked: Asked, name: string, texts: readonly string[]): Promise<boolean> =>
+  (await ask(
+    asked,
+    GONE,
+    '你只判断一些内容是不是要从文件里删掉。',
+    texts.join('\n'),
+    `《${name}》里的这些文字是不是要删掉？`,
+  )) === 'yes'
+
 const SHOWN = 3000
 
 async function ask<Word extends string>(
@@ -59,7 +70,7 @@ async function ask<Word extends string>(
       dsh: context.deps.dsh,
       system: `${task}只回答一个英文词，不要写别的。`,
       user:
-        `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n写出的文字：\n${truncate(text, SHOWN)}\n\n` +
+        `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n文字：\n${truncate(text, SHOWN)}\n\n` +
         `按用户的要求，${question}只回答下面其中一个词：${offered.join('、')}`,
       signal: step.abortController?.signal,
       timeoutMs: 60_000,
