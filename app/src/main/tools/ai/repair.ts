@@ -36,7 +36,7 @@ export function readRepair(answer: string, old: { code: string; params: ToolPara
   })
   const isSameCode = withoutBlanks(code) === withoutBlanks(old.code)
   const table = tableFor(code, params, old.params)
-  refuseRenamed(code, table, old.code)
+  refuseRenamed(code, params, old)
   return {
     code: isSameCode ? old.code : code,
     why: inWords(reply.why).slice(0, 200) || '已按这次的问题重写了出错的部分',
@@ -53,22 +53,23 @@ const callOf = ({ name, type, required }: ToolParam) => ({ name, type, required 
 function tableFor(code: string, given: ToolParam[], old: ToolParam[]): ToolParam[] {
   if (given.length === 0) return old
   const read = collectParamRefs(code)
-  const kept = old.flatMap(param => {
-    const isRead = new RegExp(`\\b${param.name}\\b`).test(code)
-    return given.find(({ name }) => name === param.name) ?? (isRead ? param : [])
-  })
+  const kept = old.flatMap(
+    param => given.find(({ name }) => name === param.name) ?? (holds(code, param.name) ? param : []),
+  )
   const added = given.filter(({ name }) => read.includes(name) && !old.some(param => param.name === name))
   return [...kept, ...added]
 }
 
+const holds = (code: string, name: string): boolean => new RegExp(`\\b${name}\\b`).test(code)
+
 /** The user has filled in the old name, and flows and agents know it. */
-function refuseRenamed(code: string, table: ToolParam[], oldCode: string): void {
-  const [read, before] = [collectParamRefs(code), collectParamRefs(oldCode)]
-  const added = read.find(name => !before.includes(name) && !table.some(param => param.name === name))
-  const gone = table.find(({ name }) => before.includes(name) && !code.includes(name))
+function refuseRenamed(code: string, given: ToolParam[], old: { code: string; params: ToolParam[] }): void {
+  const read = [...collectParamRefs(code), ...given.map(({ name }) => name)]
+  const added = read.find(name => holds(code, name) && !holds(old.code, name))
+  const gone = old.params.find(({ name }) => holds(old.code, name) && !holds(code, name))
   if (added && gone) {
     throw new Error(
-      `模型改的代码不再读取参数「${gone.name}」，改读「${added}」，而参数表里没有它，没有采用；请再点一次`,
+      `模型改的代码不再读取参数「${gone.name}」，改读「${added}」，已经填好的值会用不上，没有采用；请再点一次`,
     )
   }
 }

@@ -195,8 +195,12 @@ test.each<[what: string, reads: string, reply: string[], saved: string[]]>([
   expect([changed, model.tools.get(id)!.params.map(({ name }) => name)]).toEqual([saved.length > 2, saved])
 })
 
-test('a repair whose code reads another name than the user has filled in is not taken', async () => {
-  await using model = await withModel([[JSON.stringify({ code: scriptOf('return params.path'), params: ['file'] })]])
+test.each([
+  ['return params.path', ['file']],
+  ['return params.path', ['path']],
+  ['const given = params; return given.path', ['path']],
+])('a repair whose code reads another name than the user has filled in is not taken: %s, %j', async (body, params) => {
+  await using model = await withModel([[JSON.stringify({ code: scriptOf(body), params })]])
   const { id } = model.addScript('return params.file', { params: [{ name: 'file' }] })
   await expect(model.ai.repairStored({ id, modelId: 'm' })).rejects.toThrow('不再读取参数「file」，改读「path」')
 })

@@ -232,7 +232,10 @@ export const toolMessages: Phrases = [
   ['），没有采用；请再点一次', ') and was not taken; press again'],
   ['模型改的代码不再读取参数「', 'The code now ignores the parameter "'],
   ['」，改读「', '" and reads "'],
-  ['」，而参数表里没有它，没有采用；请再点一次', '", which the table lacks; it was not taken: press again'],
+  [
+    '」，已经填好的值会用不上，没有采用；请再点一次',
+    '", so what is filled in would be lost; it was not taken: press again',
+  ],
 
   // Addresses
   ['地址不是 http:// 或 https:// 开头', 'The address does not begin with http:// or https://'],
