@@ -118,6 +118,18 @@ test.each(FIRST)(
   },
 )
 
+test('a remark to a first result survives a kill while it is looked at', async () => {
+  const team = await teamAtWork({ plan: planOf('甲', FIRST[0]![1]), again: STALLS })
+  await team.say(GOAL)
+  await team.awaiting()
+  await team.say('工期改为四十五日')
+  await team.hasAsked('again')
+  await team.restart()
+  await team.say('继续')
+  await team.ended()
+  expect(team.askedOf('甲')[0]!.text).toContain('【前置成果调整意见】工期改为四十五日')
+})
+
 test('a stop that joins a goal in its pre-review is known by whoever plans it', async () => {
   const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
   const preReview = async () => {

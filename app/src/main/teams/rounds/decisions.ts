@@ -9,6 +9,7 @@ import { clearManagerTeamConfirm, relayTeamAwaitingToManager } from '../managers
 import { isWholeGoal, orderIn } from '../orders'
 import type { Decision, TeamRound } from '../round'
 import { pmSays, setStatus } from '../round-chat'
+import { saveRoundNow } from './checkpoint'
 
 export const CANCELLED: Decision = { accept: false, feedback: '', cancel: true }
 
@@ -30,7 +31,10 @@ export async function awaitPlanConfirm(
   pmSays(context, round, 'inspect', HOW_TO_ANSWER, { zeroToken: true })
   relayTeamAwaitingToManager(context, round, kind, text)
   const decided = await decision.finally(() => clearManagerTeamConfirm(context, round.teamId))
-  const isStop = goesOnWithRemarks(kind) && !decided.accept && (await isStopInWords(context, round, text, decided))
+  const isRemark = !decided.accept && decided.feedback !== ''
+  // A kill in the meantime must not lose it: what a manager has written first is never shown again.
+  if (isRemark && kind === 'pmFirst') round._pmFirstFeedback = decided.feedback
+  const isStop = isRemark && goesOnWithRemarks(kind) && (await isStopInWords(context, round, text, decided))
   return isStop ? CANCELLED : decided
 }
 
@@ -45,9 +49,10 @@ async function isStopInWords(
   text: string,
   { feedback }: Decision,
 ): Promise<boolean> {
-  if (!feedback || isWholeGoal(feedback)) return false
+  if (isWholeGoal(feedback)) return false
   // It waits no longer: a second answer would be lost.
   setStatus(context, round, 'running')
+  saveRoundNow(context, round)
   const ask = askBack(context, round, '过程调整评估', text, feedback)
   const question = '用户的这句话只是要求停止或暂停、不再做下去，没有别的要求，是吗？请只回答：是 或 否'
   return answeredChoice(await ask(question).catch(() => ''), IS_STOP) === 'yes' || round.stopped
