@@ -265,7 +265,7 @@ test('a stop or a remark during the pre-review finds its goal', async () => {
   await team.say('用宋体')
   await run.stopTask(run.listTasks().find(({ status }) => status === 'running')!.id)
   await second
-  expect(await team.ended()).toMatchObject({ userText: '写一份说明\n用宋体' })
+  expect(await team.ended()).toMatchObject({ userText: '写一份说明\n【用户补充要求】用宋体' })
 })
 
 test('a goal in another project begins anew, and no model reads the first project’s text', async () => {
