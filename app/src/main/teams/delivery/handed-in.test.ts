@@ -3,7 +3,16 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
-import { type Answer, handsIn, json, marked, planOf, STALLS, saves } from '../../../../test/support/team-models'
+import {
+  type Answer,
+  handsIn,
+  json,
+  marked,
+  planOf,
+  REFUSES,
+  STALLS,
+  saves,
+} from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import type { RoundCheckpoint } from '../round'
 
@@ -110,6 +119,17 @@ test.each<[what: string, merge: Answer, times: number]>([
   expect(readFileSync(finalFile!, 'utf8').trim()).toBe(BOTH)
   expect(team.chat()).toContain(times === 0 ? '✅ 交付完成】\n两章' : '⚠️ 部分完成】\nverdict: partial，第三章缺失')
   expect(team.askedOf('again')).toHaveLength(times)
+})
+
+test('who has made nothing is named, and the round isn’t whole, also where nobody could put it together', async () => {
+  const refusal = ['抱歉，我无法协助完成这项请求。']
+  const team = await teamOf({ plan: planOf('甲 乙'), 乙: refusal, merge: REFUSES })
+  const isPartial = () => team.services().teams.context.rounds.get(team.id)?._isPartial
+  await team.run('编制一份施工资料')
+  expect([isPartial(), team.chat()]).toEqual([
+    true,
+    expect.stringMatching(/兜底合并[\s\S]*待跟进事项：\n1\. 乙 未完成（failed）/),
+  ])
 })
 
 const BOOK = '# 合同\n\n第一条：甲方购买设备。\n\n第二条：乙方应在六十日内交货。\n\n附录A：设备清单另附。\n'

@@ -5,7 +5,7 @@ import { pathKey } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
 import { isDocx } from '../../documents/file-kinds'
 import type { TeamContext } from '../context'
-import { lines } from '../prompts/lines'
+import { lines, listSection } from '../prompts/lines'
 import type { TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { changeDelivery } from './changed-delivery'
@@ -14,6 +14,7 @@ import { writeDocument } from './document'
 import { previousFile } from './earlier-version'
 import { fileOf, isNobodysWork } from './file-names'
 import type { FinalDelivery } from './final-text'
+import { unfinishedOf } from './manager-review'
 import { ownFiles } from './own-files'
 import { type Chapter, chapterIn, gatherWork } from './works'
 
@@ -45,9 +46,11 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
     const { path, isTextOnly } = previous
       ? await changeDelivery(context, round, works, previous, { isFallback })
       : await writeDocument(context, round, { chapters: [...chapters, ...unnamed], versions }, { isFallback })
-    const text = await mergedText(reason, path, sources, isTextOnly === true)
+    const unfinished = unfinishedOf(context, round)
+    const merged = await mergedText(reason, path, sources, isTextOnly === true)
+    const text = merged + listSection('待跟进事项：', unfinished)
     say(text)
-    return { text, files: [fileOf(path), ...files], ok: true, finalFile: path }
+    return { text, files: [fileOf(path), ...files], ok: true, isPartial: unfinished.length > 0, finalFile: path }
   } catch (error) {
     say(`❌ 兜底合并失败：${errorText(error) || '未知原因'}。成果文件仍保留在上述目录，可手工合并。`)
     return { text: `【兜底合并失败】${errorText(error)}`, files, ok: false, finalFile: null }
