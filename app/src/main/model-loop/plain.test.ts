@@ -211,6 +211,11 @@ test.each([
   ['an error inside the stream', ['半', { error: '额度用完' }], /^额度用完\n（提示：账户的余额或额度已用完/],
   ['a lost upstream', ['半', { error: 'upstream connect error' }], /^upstream connect error\n（提示：网关/],
   ['a refused key', ['半', { error: 'Invalid API key' }], /^Invalid API key$/],
+  [
+    'an error in a form of the provider’s own',
+    { body: 'data: {"choices":[{"delta":{"content":"半"}}]}\n\ndata: {"code":"1002","message":"auth failed"}\n\n' },
+    /^auth failed$/,
+  ],
 ] satisfies [string, Reply, RegExp][])('fails at once on %s', async (_what, reply, message) => {
   await using server = await startModelServer([reply, '多余'])
   await expect(standaloneStep({ baseURL: server.baseURL }).run()).rejects.toThrow(message)

@@ -4,6 +4,7 @@
  */
 
 import { parseObject } from '../../../shared/json'
+import { reportedFailure } from '../../../shared/refusals'
 import { randomHex } from '../../../system/util'
 import { readContent } from './content'
 import { limitHint, NotAnAnswerError } from './error-messages'
@@ -60,7 +61,7 @@ interface Choice {
 }
 
 interface Payload {
-  error?: { message?: string } | string | null
+  error?: { message?: unknown } | string | null
   usage?: Usage | null
   choices?: Choice[]
 }
@@ -102,7 +103,7 @@ const BROKEN_OFF = '与模型接口的连接中断：'
 /** An error that stands in place of an answer, or of its end. */
 function reported(error: NonNullable<Payload['error']>): ModelFailure {
   const whole = typeof error === 'string' ? error : JSON.stringify(error)
-  const words = (typeof error === 'string' ? error : error.message) || whole
+  const words = (typeof error === 'object' && typeof error.message === 'string' && error.message) || whole
   const kind = kindReported(words, whole)
   if (kind === 'broken off' || kind === 'connection lost') return new ModelFailure(BROKEN_OFF + words, kind)
   const isLimit = kind === 'busy' || (kind === 'refused' && isSpent(whole))
@@ -121,6 +122,8 @@ class Collector {
   private _finishReason = ''
   private _usage: Usage | null = null
   private _strangeText = ''
+  /** What came last, if that told of an error in a form of the provider's own. */
+  private _failure = ''
   private readonly _thoughts = new SpokenThoughts()
   private readonly _calls: { index: number; id: string; name: string; arguments: string }[] = []
 
@@ -165,6 +168,7 @@ class Collector {
         ? new NotAnAnswerError(strangeText)
         : new ModelFailure('模型接口无响应：没有收到任何内容，连接就已关闭', 'silence')
     }
+    if (this._failure && !this._finishReason) throw reported(this._failure)
     const { text, reasoning } = this._thoughts.end()
     this._say('reasoning-delta', reasoning)
     this._say('text-delta', text)
@@ -184,9 +188,12 @@ class Collector {
     }
   }
 
-  private _take({ error, usage, choices }: Payload, source: string): void {
+  private _take(payload: Payload, source: string): void {
+    const { error, usage, choices } = payload
     if (error) throw reported(error)
-    if (!choices && !usage) {
+    const isAnswer = Boolean(choices || usage)
+    this._failure = isAnswer ? '' : reportedFailure(payload)
+    if (!isAnswer) {
       this._strangeText += source
       return
     }
