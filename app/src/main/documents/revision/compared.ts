@@ -181,6 +181,9 @@ export class Compared {
   isExtended(own: number, at: number): boolean {
     const [line, now] = [this.old[own]!, this.new[at]!]
     if (saysTheSame(line, now)) return true
+    // "三、月租金为9000元" is the third clause with another figure.
+    const besides = ({ words }: Spoken) => words.replace(/\d+/g, '0')
+    if (line.number !== '' && line.number === now.number && besides(line) === besides(now)) return true
     const [cells, others] = [this.lines[own]!.cells, this.version[at]!.cells]
     return cells && others ? nameOf(cells) === nameOf(others) : isWithin(line.words, now.words)
   }

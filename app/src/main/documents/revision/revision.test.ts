@@ -657,3 +657,9 @@ test('a line of a merged text stands for one line only', () => {
   expect(holdsAllOf([first, second], first)).toBe(false)
   expect(holdsAllOf([first, first], first)).toBe(true)
 })
+
+test('a clause with another figure takes the place of the old one, though more is wanted too', () => {
+  const text = '二、租期两年。\n\n三、月租金为8000元。\n\n四、押金一个月。\n'
+  const { content } = changedText(text, '三、月租金为9000元。', '租金涨到9000，再加一条不得转租的')
+  expect(content).toBe(text.replace('8000', '9000'))
+})

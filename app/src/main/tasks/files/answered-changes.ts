@@ -40,6 +40,9 @@ export interface AnsweredWork extends Asked {
 
 type Work = Pick<AnsweredWork, 'place' | 'step'>
 
+/** In characters. */
+const PIECE = 3
+
 /** An answer about a document has less of it than a version has. */
 const KNOWN = 0.5
 
@@ -122,6 +125,8 @@ function nameFor(name: string, form?: KnownDocument, like = form): string {
 
 interface Trial extends Pick<Outcome, 'changes' | 'unplaced' | 'known' | 'kept'> {
   document: KnownDocument
+  /** How many pieces of what was said stand in its text or its name. */
+  common: number
   /** How many of the quoted passages stand there word for word: a form with blanks is another text than a filled one. */
   quoted: number
 }
@@ -134,7 +139,13 @@ async function trialOf({ place, step }: Work, document: KnownDocument, version: 
   const change = { text, version, wish: place.wish, isCsv: isCsv(path) }
   const found = await changeText(change, limitsFor(step)).catch(() => NOTHING)
   const quoted = passagesIn(version).filter(({ old }) => text.includes(old)).length
-  return { ...found, document, quoted }
+  return { ...found, document, quoted, common: commonWith(document, place.wish + version) }
+}
+
+function commonWith({ name, text }: KnownDocument, said: string): number {
+  const piecesOf = (words: string) => new Set(Array.from(words, (_sign, at) => words.slice(at, at + PIECE)))
+  const known = piecesOf(name + text)
+  return [...piecesOf(said)].filter(piece => known.has(piece)).length
 }
 
 /** Nothing of it stands there yet. */
@@ -154,7 +165,7 @@ async function likely(work: Work, documents: readonly KnownDocument[], text: str
     .filter(trial => isPair(trial) || isVersion(trial) || isAddition(trial))
     .sort(
       (one, other) =>
-        other.quoted - one.quoted || one.unplaced.length - other.unplaced.length || other.known - one.known,
+        other.quoted - one.quoted || one.unplaced.length - other.unplaced.length || other.common - one.common,
     )
 }
 
@@ -172,8 +183,10 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
 }
 
 /** Somebody may want more in a document, and get that alone. Whoever could have saved it has only answered. */
-async function documentToAddTo(work: AnsweredWork, [document]: readonly KnownDocument[]) {
+async function documentToAddTo(work: AnsweredWork, documents: readonly KnownDocument[]) {
   const { step, place, answer } = work
+  const commonIn = (document: KnownDocument) => commonWith(document, place.wish + answer)
+  const [document] = documents.toSorted((one, other) => commonIn(other) - commonIn(one))
   const isAsking = [place.wish, answer].some(text => /[?？]\s*$/.test(text))
   if (!document || !step.isTextOnly || isAsking || answer.length >= document.text.length) return undefined
   return isNewText(await trialOf(work, document, answer)) ? document : undefined

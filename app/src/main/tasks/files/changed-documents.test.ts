@@ -1,6 +1,6 @@
 /** The user's own document, or an earlier result, over models that have no scripts: what they write becomes a change of it. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
@@ -170,6 +170,18 @@ test.each([
   })
   const saved = readFileSync(join(projectDir, '价目.csv'), 'utf8').replace('\ufeff', '').replaceAll('\r', '')
   expect([saved, finalText.includes('保留了这些内容')]).toEqual([`型号,单价\n${rows}`, isToGo === 'no'])
+})
+
+test('of two attached documents the one that an answer belongs to is changed', async () => {
+  await using server = await startModelServer(whenAsked('change', [['1. 放假时间：四月四日至八日。']]))
+  const notice = join(scratchDir(), '放假通知.md')
+  writeFileSync(notice, '放假通知\n\n1. 放假时间：四月四日至六日。\n')
+  const contract = join(scratchDir(), '合同.md')
+  writeFileSync(contract, LINES.join('\n\n').replaceAll(/第(.)条/g, '$1、'))
+  const attachments = [contract, notice].map(path => ({ name: basename(path), path }))
+  await taskRunner(server).finish({ message: '放假改成五天', attachments })
+  expect(readFileSync(notice, 'utf8')).toContain('1. 放假时间：四月四日至八日。')
+  expect(readFileSync(contract, 'utf8')).not.toContain('放假')
 })
 
 test('a new contract that is saved whole has the looks of the one that it was written after, and only its own clauses', async () => {

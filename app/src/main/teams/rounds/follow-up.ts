@@ -18,7 +18,7 @@ import { pmSays, systemSays } from '../round-chat'
 import { appendMemory } from '../round-home'
 import { stopByWord } from './adjustment'
 import { awaitPlanConfirm } from './decisions'
-import { isThere, readResult } from './last-result'
+import { isThere, readResult, withoutOlder } from './last-result'
 import { missingDeliverable } from './moved-work'
 
 /** What the project manager takes the message for. Each kind has a text of its own, which may be empty. */
@@ -101,6 +101,7 @@ async function goOnWith(
   // Its disk may have fallen silent since the round began.
   if (finalFile && !(await isThere(finalFile))) throw missingDeliverable(finalFile)
   if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
+  round.attachments = await withoutOlder(round.attachments, finalFile)
   round._modifyNote = kind.instruction || round.userText
 }
 

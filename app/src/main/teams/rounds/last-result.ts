@@ -1,8 +1,12 @@
 /** What a team has delivered last, as far as a manager must know it to see whether a message is about it. */
 import { basename } from 'node:path'
+import type { Attachment } from '../../../shared/tasks'
 import type { TeamHistoryEntry } from '../../../shared/teams'
+import { statOf } from '../../../system/lenient-files'
+import { samePath } from '../../../system/paths'
 import { existsInTime } from '../../../system/silent-disks'
 import { truncate } from '../../../system/util'
+import { isMadeOf, textOf } from '../../documents/compared-versions'
 import { readWordHeadings } from '../../documents/document-text'
 import { markdownHeadings } from '../../knowledge/documents/indexing/chunking'
 import { isWordPackage, readArtifactText } from '../delivery/texts'
@@ -29,6 +33,25 @@ export async function readResult(path: string | null): Promise<LastResult> {
     : markdownHeadings(text).map(({ title }) => title)
   const told = headings.length > 0 ? headings : text.trim().split('\n', 1).filter(Boolean)
   return { headings: told.slice(0, MAX_HEADINGS).map(heading => truncate(heading, HEADING_CHARS)), text }
+}
+
+/**
+ * Without those that the result was made from, and that have lain there since: who goes on with it is to read the newest
+ * text only. Whatever came later is the user's own new version.
+ */
+export async function withoutOlder(
+  attachments: readonly Attachment[],
+  finalFile: string | null,
+): Promise<Attachment[]> {
+  const result = finalFile ? await statOf(finalFile) : undefined
+  if (!finalFile || !result) return [...attachments]
+  const isOlder = async ({ path }: Attachment) => {
+    const found = samePath(path, finalFile) ? undefined : await statOf(path)
+    if (!found || Math.max(found.birthtimeMs, found.ctimeMs, found.mtimeMs) >= result.mtimeMs) return false
+    return isMadeOf(await textOf(finalFile), await textOf(path))
+  }
+  const areOlder = await Promise.all(attachments.map(file => isOlder(file).catch(() => false)))
+  return attachments.filter((_file, index) => !areOlder[index])
 }
 
 export async function resultInWords({ userText, finalFile }: TeamHistoryEntry): Promise<string> {
