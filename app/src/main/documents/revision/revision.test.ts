@@ -564,6 +564,13 @@ test.each([
     FILES.replace('交资料', '交档案'),
   ],
   [
+    'a sentence that goes for another, though a line is left out',
+    '每月检查一次。钥匙交门卫。\n\n出库要登记。\n\n借阅要签字。\n\n夜间关灯。\n',
+    '“钥匙交门卫”这句删掉，改写成巡查',
+    '每月检查一次。每晚巡查。\n\n出库要登记。\n\n夜间关灯。',
+    '每月检查一次。每晚巡查。\n\n出库要登记。\n\n借阅要签字。\n\n夜间关灯。\n',
+  ],
+  [
     'the order of rows',
     RANKS,
     '按分数排序',
