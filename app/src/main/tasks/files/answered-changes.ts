@@ -43,8 +43,8 @@ type Work = Pick<AnsweredWork, 'place' | 'step'>
 /** In characters. */
 const PIECE = 3
 
-/** An answer about a document has less of it than a version has. */
-const KNOWN = 0.5
+/** So much of a version, or of what was written after a document's form, stands there. An answer about it has less. */
+export const KNOWN = 0.5
 
 export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
   const documents = work.documents ?? (await knownDocuments(work.round))

@@ -20,7 +20,7 @@ import { isUntouched } from '../../documents/word-writer/untouched'
 import type { KeptFile, LiveStep } from '../records'
 import type { Round } from '../round'
 import { answerOf } from '../step-notes'
-import { type AnsweredWork, workInAnswer } from './answered-changes'
+import { type AnsweredWork, KNOWN, workInAnswer } from './answered-changes'
 import { isResultFile } from './earlier-files'
 import { changeableFiles } from './known-documents'
 import { changeDocument, copyOfForm, forMore, type Workplace } from './placing'
@@ -73,9 +73,6 @@ function twinOf({ outDir, kept }: Workplace, { path }: Pick<KeptFile, 'path'>, s
   return !isOther && saved.has(pathKey(twin)) ? twin : ''
 }
 
-/** So much of a text stands in the document that it was written after. */
-const KNOWN = 0.5
-
 /** A new Word file that was written after the form of a given one has its looks, too. */
 async function takeForm(place: Workplace, step: LiveStep, path: string): Promise<StepNote[]> {
   const { task } = place
@@ -108,7 +105,7 @@ async function changeBySaved(
   let [isWhole, isMore] = [false, false]
   const isMeant = async ({ known, changes, unplaced, file }: ChangedCopy) => {
     const isShort = known + changes === 0 && unplaced.length > 0 && 2 * text.length < (await bodyOf(base)).length
-    isMore = isShort && (isAside || (asked !== undefined && (await isAddition(asked, basename(written), text))))
+    isMore = isShort && asked !== undefined && (await isAddition(asked, basename(written), text))
     const isVersion = isAside || known > 0 || (changes > 0 && unplaced.length === 0)
     isWhole = isVersion && !isAside && !isDocx(written) && (await readFile(file)).equals(await readFile(written))
     return isVersion && !isWhole && !isMore

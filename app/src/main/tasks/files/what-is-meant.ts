@@ -32,9 +32,13 @@ const MEANT: Choice<Meant> = {
 export const askWhatIsMeant = (asked: Asked, name: string, answer: string): Promise<Meant | undefined> =>
   ask(asked, MEANT, '你只判断一段回答是不是要写进文件。', answer, `应该用这段回答怎么处理文件《${name}》？`)
 
-const PART: Choice<'add' | 'replace'> = {
+const PART: Choice<'add' | 'replace' | 'neither'> = {
   field: 'answer|选择|回答',
-  words: { add: '加进原文件，原有内容保留|加进原文件|加|补充|增加', replace: '代替原来的全文|代替|替换|代替全文' },
+  words: {
+    add: '加进原文件，原有内容保留|加进原文件|加|补充|增加',
+    replace: '代替原来的全文|代替|替换|代替全文',
+    neither: '都不是，例如只是对它的意见|都不是|否|no',
+  },
 }
 
 /** Of a short text that was saved over a long one, and has nothing of it. */
