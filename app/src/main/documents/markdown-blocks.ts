@@ -31,12 +31,21 @@ export interface TableBlock {
 
 export type Block = TextBlock | TableBlock
 
-const PICTURE = /^!\[([^\]]*)\]\(\s*<?([^<>]+)>?\s*\)$/
+const PICTURE = /^!\[([^\]]*)\]\((.+)\)$/
 
 export function pictureIn(line: string): NamedPicture | undefined {
-  const [, words = '', named] = PICTURE.exec(line.trim()) ?? []
-  return named === undefined ? undefined : { words, path: named.replace(/\s+(?:"[^"]*"|'[^']*')$/, '').trim() }
+  const [, words = '', target] = PICTURE.exec(line.trim()) ?? []
+  if (target === undefined) return undefined
+  // A title may stand behind the path.
+  const path = target.trim().replace(/ ["'][^"']*["']$/, '')
+  return { words, path: path.trim().replace(/^<|>$/g, '') }
 }
+
+export const withoutPictures = (text: string): string =>
+  text
+    .split('\n')
+    .filter(line => !pictureIn(line))
+    .join('\n')
 
 const BLACK = '000000'
 const HEADING = /^(#{1,6})\s+(.*)$/s

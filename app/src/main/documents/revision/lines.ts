@@ -19,8 +19,11 @@ export interface Line {
 }
 
 /** Of a table, with more than one cell filled: a row with one may be written as a paragraph. */
-export const isRow = ({ cells, text }: Line): boolean =>
-  (cells ?? text.split('\t')).filter(cell => cell.trim()).length > 1
+const isRow = ({ cells, text }: Line): boolean => (cells ?? text.split('\t')).filter(cell => cell.trim()).length > 1
+
+/** A row is no other wording of a paragraph, and a picture none of a text. */
+export const isSameKind = (line: Line, now: Line): boolean =>
+  isRow(line) === isRow(now) && !(now.isFixed && !line.isFixed)
 
 /** One that is ready for comparisons. */
 export interface Spoken {

@@ -5,7 +5,7 @@
 import { MOST_COMPARED } from './alignment'
 import type { Plan } from './body'
 import type { Compared } from './compared'
-import { isRow, likeness } from './lines'
+import { isSameKind, likeness } from './lines'
 import type { Section } from './sections'
 import type { Wish } from './wish'
 
@@ -70,14 +70,14 @@ function gapsIn(both: Compared): [from: number, to: number][] {
 
 /** As many new lines as are gone are these, said otherwise. Else likeness tells. */
 function pairOff(both: Compared, gone: readonly number[], come: readonly number[], isOnlyMore: boolean): void {
-  const isSameKind = (own: number, at: number) =>
-    isRow(both.lines[own]!) === isRow(both.version[at]!) && (!isOnlyMore || both.isExtended(own, at))
+  const maybeReworded = (own: number, at: number) =>
+    isSameKind(both.lines[own]!, both.version[at]!) && (!isOnlyMore || both.isExtended(own, at))
   if (come.length === gone.length) {
-    for (const [index, own] of gone.entries()) if (isSameKind(own, come[index]!)) both.pair(own, come[index]!)
+    for (const [index, own] of gone.entries()) if (maybeReworded(own, come[index]!)) both.pair(own, come[index]!)
   } else if (come.length * gone.length <= MOST_COMPARED) {
     const likest = come
       .flatMap(at => gone.map(own => ({ own, at, common: likeness(both.old[own]!, both.new[at]!) })))
-      .filter(({ own, at, common }) => common > ALIKE && isSameKind(own, at))
+      .filter(({ own, at, common }) => common > ALIKE && maybeReworded(own, at))
       .sort((one, other) => other.common - one.common)
     for (const { own, at } of likest) if (!both.placeOf.has(own) && !both.matches.has(at)) both.pair(own, at)
   }

@@ -14,6 +14,7 @@ import { documentIn, withoutFence } from '../../documents/answered-text'
 import { csvText } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere, isPlainText } from '../../documents/file-kinds'
+import { withoutPictures } from '../../documents/markdown-blocks'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { missingPictures } from '../../documents/picture-files'
 import { isUntouched } from '../../documents/word-writer/untouched'
@@ -53,7 +54,8 @@ export const ownContent = (path: string, content: string): string =>
 /** What a text changes in a file that it can't replace is worked in when the step ends. */
 async function changeAside(path: string, { content, append, earlier = '' }: Writing): Promise<string> {
   const markdown = append ? earlier + breakBetween(earlier, content) + content : content
-  await writeWholeFile(changesPath(path), markdown)
+  // A Word file's pictures stay where they are.
+  await writeWholeFile(changesPath(path), isDocx(path) ? withoutPictures(markdown) : markdown)
   return markdown
 }
 
@@ -90,9 +92,9 @@ async function breakBefore(path: string, piece: string): Promise<string> {
 
 export async function noteOn(path: string, content: string): Promise<string> {
   if (isDocx(path)) {
+    if (await isChangedAside(path, true)) return withoutPictures(content) === content ? ASIDE : ASIDE + NO_PICTURES
     const missing = missingPictures(content, dirname(path))
-    const note = (await isChangedAside(path, true)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
-    return missing.length === 0 ? note : `${note}${notFound(missing)}`
+    return `（已按 Markdown 排成真正的 Word 文档）${missing.length > 0 ? notFound(missing) : ''}`
   }
   if (existsSync(changesPath(path))) return HELD
   return isCsv(path)
@@ -141,6 +143,8 @@ const HELD =
   '（这个文件正被其他程序（如 Excel）打开，所以没有替换它：本步结束时，软件会把你写的改动存到它旁边，并告诉用户。不必另存）'
 
 const BY_SCRIPT = '请写一个 python-docx 脚本（.py），用 run_script 执行：打开该文件，改好后保存回原路径'
+
+const NO_PICTURES = `（文件里已有的图片都还在；你写的图片没有放进去。要增加或更换图片，${BY_SCRIPT}）`
 
 const NOT_KNOWN = `该 Word 文件是更早写好的，不能用 append 接着写，文件未改动。${BY_SCRIPT}；或不带 append，重新写入全文。`
 

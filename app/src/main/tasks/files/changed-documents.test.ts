@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
+import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
@@ -182,6 +183,29 @@ test('of two attached documents the one that an answer belongs to is changed', a
   await taskRunner(server).finish({ message: '放假改成五天', attachments })
   expect(readFileSync(notice, 'utf8')).toContain('1. 放假时间：四月四日至八日。')
   expect(readFileSync(contract, 'utf8')).not.toContain('放假')
+})
+
+test('a report gets its pictures in a later round, and keeps them when its words change', async () => {
+  const picture = writePicture(join(scratchDir(), '基坑.png'), 30)
+  const report = (...lines: string[]) =>
+    callTools(['save_file', { path: '报告.docx', content: ['# 检查报告', ...lines, '配电箱已上锁。'].join('\n') }])
+  const shown = `![基坑](${picture})`
+  const rounds: Record<string, Reply> = {
+    写一份检查报告: report('基坑东侧防护缺失。', '（照片见附件）'),
+    把照片放进去: report('基坑东侧防护缺失。', shown),
+    '防护已经补齐了，改一下': report('基坑东侧防护已补齐。', shown),
+  }
+  await using server = await startModelServer(request => {
+    const { content } = request.body.messages.find(({ role }) => role === 'user')!
+    return whenAsked('no', [rounds[content]!, ['已保存。']])(request)
+  })
+  const runner = taskRunner({ baseURL: server.baseURL })
+  const { id, projectDir } = await runner.finish({ skillIds: ['写作'], message: '写一份检查报告' })
+  const file = join(projectDir, '报告.docx')
+  await runner.finish({ skillIds: ['写作'], continueTaskId: id, message: '把照片放进去' })
+  expect(paragraphsOf(file)).toEqual(['检查报告', '基坑东侧防护缺失。', '<30>', '（照片见附件）', '配电箱已上锁。'])
+  await runner.finish({ skillIds: ['写作'], continueTaskId: id, message: '防护已经补齐了，改一下' })
+  expect(paragraphsOf(file)).toEqual(['检查报告', '基坑东侧防护已补齐。', '<30>', '（照片见附件）', '配电箱已上锁。'])
 })
 
 test('a new contract that is saved whole has the looks of the one that it was written after, and only its own clauses', async () => {
