@@ -9,6 +9,11 @@ import { managerHistory } from './managers/records'
 
 const GOAL = '编制投标文件'
 
+const chatOf = (...group: Parameters<typeof managerHistory>): string =>
+  managerHistory(...group)
+    .map(({ text }) => text)
+    .join('\n')
+
 /** Who is at work in each state. */
 const STATES: Record<string, string> = {
   idle: '',
@@ -46,12 +51,7 @@ test.each(ROWS)('a $of that is $state stops at "$words"', async ({ state, at, wo
   await say(words)
   expect(rounds().filter(round => isActive(round) || round.status === 'interrupted')).toEqual([])
   await expect.poll(() => rounds().every(round => round._recorded)).toBe(true)
-  const chat =
-    of === 'team'
-      ? team.chat()
-      : managerHistory(context(), managerId)
-          .map(({ text }) => text)
-          .join('\n')
+  const chat = of === 'team' ? team.chat() : chatOf(context(), managerId)
   expect(chat.split(words)[1] ?? chat).toMatch(/停止|终止|放弃|没有正在执行/)
   expect(team.asked.length).toBe(asked)
 })
@@ -86,7 +86,7 @@ test('words that no table knows are an order to stop if a manager says so, whate
   await team.hasAsked('甲', asked + 1)
   team.answers.manager = STOP
   submitManager(context, managerId, WORDS)
-  await expect.poll(() => managerHistory(context, managerId).at(-1)!.text).toMatch(/已停止|本轮已结束/)
+  await expect.poll(() => chatOf(context, managerId).split(WORDS)[1]).toMatch(/已停止|本轮已结束/)
   expect([...context.rounds.values()].filter(isActive)).toEqual([])
 })
 
