@@ -79,7 +79,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
     return false
   }
   if (kind.type === 'question') {
-    const answer = kind.answer || '（已按上一轮任务情况回复）'
+    const answer = kind.answer || '（项目经理没有写出回答，请再问一次）'
     pmSays(context, round, 'inspect', `答：${answer}`, { generated: 'model', adjust: true })
   }
   if (kind.type === 'memory') await confirmMemory(context, round, kind.memoryRule || said)
