@@ -199,6 +199,14 @@ export class Compared {
     return this.old.length
   }
 
+  /** The rows that a row stands among. */
+  tableOf(own: number): Section | undefined {
+    if (!this.lines[own]?.cells) return undefined
+    const end = this.lines.findIndex(({ cells }, other) => other > own && !cells)
+    const head = this.lines.findLastIndex(({ cells }, other) => other < own && !cells) + 1
+    return { head, end: end < 0 ? this.lines.length : end }
+  }
+
   /** Whether the version has a stretch of the text as a whole, with all that it wants there. */
   isCovered(first: number, last: number): boolean {
     const share = (isMeant: (own: number) => boolean) => {

@@ -34,7 +34,13 @@ export function bodyWithFile(body: Body, version: readonly NewLine[], wish: Want
   const text = textOf(version)
   const old = linesOf(body)
   if (hasAskedPassages(text) || isMadeOfPassages(text, old, linesIn)) return bodyWithAnswer(body, text, wish)
-  return changedBody(body, withoutRemarks(version, old, wordsOf(wish)), wish)
+  return changedBody(body, withoutRemarks(version.map(asRow), old, wordsOf(wish)), wish)
+}
+
+/** A row alone makes no table of its own, but it is one of the document's. */
+function asRow(line: NewLine): NewLine {
+  const [row] = !line.cells && /^\|\s.*\s\|$/.test(line.text.trim()) ? linesIn(line.text) : []
+  return row ?? line
 }
 
 /** The same of what a model has written: pairs of passages, the text or a part of it. */

@@ -173,6 +173,59 @@ test.each([
   expect([saved, finalText.includes('保留了这些内容')]).toEqual([`型号,单价\n${rows}`, isToGo === 'no'])
 })
 
+const ROWS = ['编号\t名称\t数量', 'E-01\t投影仪\t2', 'E-02\t音箱\t4', 'E-03\t话筒\t6']
+const asMarkdown = (rows: readonly string[]) => rows.map(row => `| ${row.replaceAll('\t', ' | ')} |`).join('\n')
+const BOARD = 'E-04\t白板\t1'
+
+test.each<[string, string, string, boolean, string[]]>([
+  ['a saved row', '再加一块白板', asMarkdown([BOARD]), true, [...ROWS, BOARD]],
+  ['a saved row below the head', '再加一块白板', asMarkdown([ROWS[0]!, BOARD]), true, [...ROWS, BOARD]],
+  ['an answer without the last row', '话筒不要了', asMarkdown(ROWS.slice(0, 3)), false, ROWS.slice(0, 3)],
+  ['a saved table without the last row', '话筒不要了', asMarkdown(ROWS.slice(0, 3)), true, ROWS.slice(0, 3)],
+])('%s changes the table, and nothing around it', async (_what, message, text, isSaved, rows) => {
+  const reply: Reply = isSaved ? callTools(['save_file', { path: '清单.docx', content: text }]) : [text]
+  await using server = await startModelServer(request =>
+    whenAsked(/要从文件里删掉/.test(request.body.messages[0]!.content) ? 'yes' : 'change', [reply, ['已改好。']])(
+      request,
+    ),
+  )
+  const file = join(scratchDir(), '清单.docx')
+  const lines = `
+rows = [row.split('\\t') for row in json.loads(args[1])]
+d.add_paragraph('设备清单')
+for row, texts in zip(d.add_table(len(rows), 3).rows, rows):
+    for cell, text in zip(row.cells, texts): cell.text = text
+d.add_paragraph('以上设备由行政部保管。')
+d.save(args[0])`
+  withDocx(null, lines, file, JSON.stringify(ROWS))
+  const { projectDir } = await through(taskRunner(server), {
+    message,
+    attachments: [{ name: '清单.docx', path: file }],
+    skillIds: isSaved ? ['写作'] : [],
+  })
+  const result = isSaved ? join(projectDir, '清单.docx') : file
+  expect(withDocx(result, "show(['\\t'.join(c.text for c in r.cells) for r in d.tables[0].rows])")).toEqual(rows)
+  expect(paragraphsOf(result)).toEqual(['设备清单', '以上设备由行政部保管。'])
+})
+
+test.each([
+  ['yes', '到会的其实是孙七和周八', ['参会人：孙七、周八']],
+  ['no', '孙七和周八也来了', ['参会人：张三、李四', '参会人：孙七、周八']],
+])(
+  'a line for the minutes stands where its label does; the old one goes only if it is to: %s',
+  async (isToGo, message, people) => {
+    const save = callTools(['save_file', { path: '纪要.md', content: '参会人：孙七、周八' }])
+    await using server = await startModelServer(whenAsked(isToGo, [save, ['已保存。']]))
+    const file = join(scratchDir(), '纪要.md')
+    const minutes = (lines: string[]) => ['会议纪要', ...lines, '讨论了春季招聘。', '待办', '王五整理名单。']
+    writeFileSync(file, minutes(['参会人：张三、李四']).join('\n'))
+    const attachments = [{ name: '纪要.md', path: file }]
+    const { projectDir, finalText } = await taskRunner(server).finish({ message, attachments, skillIds: ['写作'] })
+    expect(readFileSync(join(projectDir, '纪要.md'), 'utf8').trim().split('\n')).toEqual(minutes(people))
+    expect(finalText.includes('保留了这些内容')).toBe(isToGo === 'no')
+  },
+)
+
 test('of two attached documents the one that an answer belongs to is changed', async () => {
   await using server = await startModelServer(whenAsked('change', [['1. 放假时间：四月四日至八日。']]))
   const notice = join(scratchDir(), '放假通知.md')
