@@ -10,6 +10,8 @@ export const isPlainText = (path: string): boolean => /\.(?:md|markdown|txt)$/i.
 
 export const isCsv = (path: string): boolean => /\.csv$/i.test(path)
 
+export const isWorkbook = (path: string): boolean => /\.(?:xlsx?|xlsm|et)$/i.test(path)
+
 /** Whether a text can change it. */
 export const isChangeable = (path: string): boolean => isDocx(path) || isPlainText(path) || isCsv(path)
 

@@ -113,7 +113,7 @@ export function noteText(note: StepNote): string {
     case 'undecided':
       return `（说明：没能确定这段回答是不是要写进文件，因此没有改动 ${listed(note.paths)}；需要时请点「🔄 续接修改」，再说“写进文件”或“另存一份”）`
     case 'not-changed':
-      return `（说明：${note.path} 没有改动，因为${NOT_CHANGED[note.why]}；为它写出的新内容在 ${note.at}）`
+      return `（说明：${note.path} 没有改动，因为${NOT_CHANGED[note.why]}；${note.at ? `为它写出的新内容在 ${note.at}` : '新的表格在回答里'}）`
     case 'not-worked-in':
       return `（说明：${note.path} 里没有这些改动，因为没能确定它们该写在哪里：${quoted(note.texts)}）`
     case 'stayed':
@@ -173,6 +173,7 @@ const NOT_CHANGED = {
   stopped: '本步已停止',
   'too-long': '对照它用时过长',
   unreadable: '无法读取它的内容',
+  workbook: '本步只能写文字，不能改动这种表格文件',
 }
 
 const MISSING =

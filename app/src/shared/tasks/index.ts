@@ -113,8 +113,8 @@ export type StepNote =
   | { kind: 'joined' | 'not-joined'; path: string; from: string }
   /** Nobody could tell whether an answer was meant for these. */
   | { kind: 'undecided'; paths: string[] }
-  /** What was written for the document lies in a file of its own. */
-  | { kind: 'not-changed'; path: string; at: string; why: 'stopped' | 'too-long' | 'unreadable' }
+  /** What was written for the document lies in a file of its own, or for a workbook only in the answer. */
+  | { kind: 'not-changed'; path: string; at: string; why: 'stopped' | 'too-long' | 'unreadable' | 'workbook' }
   /** What was written for the document and isn't in it, and what is still in it though the new version lacks it. */
   | { kind: 'not-worked-in' | 'stayed'; path: string; texts: string[] }
   /** The answer speaks of changes, and these are as they were. */

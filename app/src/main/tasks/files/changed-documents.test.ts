@@ -1,6 +1,7 @@
 /** The user's own document, or an earlier result, over models that have no scripts: what they write becomes a change of it. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { utils, write } from '@e965/xlsx'
 import { expect, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { writePicture } from '../../../../test/support/pictures'
@@ -225,6 +226,18 @@ test.each([
     expect(finalText.includes('保留了这些内容')).toBe(isToGo === 'no')
   },
 )
+
+test.each([
+  ['change', '投影仪改成3台', true],
+  ['neither', '列出投影仪', false],
+])('whoever wants a workbook changed by a text reads that it was not: %s', async (meant, message, isTold) => {
+  await using server = await startModelServer(whenAsked(meant, [[asMarkdown(ROWS.slice(0, 2))]]))
+  const file = join(scratchDir(), '清单.xlsx')
+  const book = utils.book_new(utils.aoa_to_sheet(ROWS.map(row => row.split('\t'))))
+  writeFileSync(file, write(book, { type: 'buffer', bookType: 'xlsx' }))
+  const { finalText } = await taskRunner(server).finish({ message, attachments: [{ name: '清单.xlsx', path: file }] })
+  expect(finalText.includes(`${file} 没有改动`)).toBe(isTold)
+})
 
 test('of two attached documents the one that an answer belongs to is changed', async () => {
   await using server = await startModelServer(whenAsked('change', [['1. 放假时间：四月四日至八日。']]))

@@ -14,7 +14,7 @@ import { isSameVersion } from '../../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
 import type { ChangedCopy } from '../../documents/changed-document'
 import { changesPath } from '../../documents/draft-path'
-import { isChangeable, isDocx } from '../../documents/file-kinds'
+import { isChangeable, isDocx, isWorkbook } from '../../documents/file-kinds'
 import { fileClaimsIn } from '../../documents/reports'
 import { isUntouched } from '../../documents/word-writer/untouched'
 import type { KeptFile, LiveStep } from '../records'
@@ -28,7 +28,7 @@ import { refusedSavesNotes } from './refused-saves'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
 import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
-import { type Asked, isAddition } from './what-is-meant'
+import { type Asked, askWhatIsMeant, isAddition } from './what-is-meant'
 
 /**
  * What `save_file` has written in a document's place, however the step has ended. Once for each step: what stays behind
@@ -123,7 +123,16 @@ export async function changedDocuments(work: AnsweredWork): Promise<StepNote[]> 
   const isAnswered = step.isTextOnly || !(step.savedFiles?.length || (await hasChangedFiles(round)))
   if (isAnswered && !round.task.teamId) notes.push(...(await workInAnswer(work)))
   notes.push(...(await refusedSavesNotes(step)))
+  if (notes.length === 0 && step.isTextOnly && !round.task.teamId) notes.push(...(await workbookNotes(work)))
   return notes.length > 0 ? notes : unchangedNotes(round, step)
+}
+
+/** No text changes a workbook. Whoever wanted that has the new table in the answer alone. */
+async function workbookNotes(work: AnsweredWork): Promise<StepNote[]> {
+  const rows = work.answer.split('\n').filter(line => line.trimStart().startsWith('|'))
+  const [path] = rows.length > 1 ? changeableFiles(work.round, isWorkbook) : []
+  if (!path || (await askWhatIsMeant(work, basename(path), work.answer)) === 'neither') return []
+  return [{ kind: 'not-changed', path, at: '', why: 'workbook' }]
 }
 
 async function hasChangedFiles({ outDir, before, kept }: Round, isMeant = isResultFile): Promise<boolean> {
