@@ -1,11 +1,10 @@
 /** Whether scripts can run as far as their syntax goes. None is started. */
 import { readFile } from 'node:fs/promises'
 import { extname, join, relative, sep } from 'node:path'
-import type { Parser } from 'acorn'
 import { decodeText } from '../../system/encodings'
 import { runProcess } from '../../system/processes'
 import { findPython } from '../../system/python'
-import { errorText } from '../../system/util'
+import { askWorker } from '../../system/workers'
 
 const TIMEOUT_MS = 30_000
 
@@ -78,22 +77,10 @@ async function faultsFrom(paths: string[], program: string, args: string[], more
 
 async function inJavaScript(paths: string[]): Promise<Fault[]> {
   if (paths.length === 0) return []
-  const { parse } = await import('acorn')
-  const faults = await Promise.all(
-    paths.map(async path => ({ path, message: faultIn(parse, decodeText(await readFile(path))) })),
-  )
-  return faults.filter(({ message }) => message)
-}
-
-/** Whether a file is a module isn't always told by its name. */
-function faultIn(parse: typeof Parser.parse, code: string): string {
-  const attempts = (['module', 'script'] as const).map(sourceType => {
-    try {
-      parse(code, { ecmaVersion: 'latest', sourceType, allowReturnOutsideFunction: true, allowHashBang: true })
-      return ''
-    } catch (error) {
-      return errorText(error)
-    }
+  const codes = await Promise.all(paths.map(async path => decodeText(await readFile(path))))
+  const messages = await askWorker<string[]>('script-syntax', codes, { timeoutMs: TIMEOUT_MS }).catch(() => [])
+  return paths.flatMap((path, index) => {
+    const message = messages[index]
+    return message ? { path, message } : []
   })
-  return attempts.includes('') ? '' : attempts[0]!
 }
