@@ -104,7 +104,10 @@ export class RunningApplication {
     const portFile = join(this.userDataDir, 'browser', 'DevToolsActivePort')
     rmSync(portFile, { force: true })
     const taken = this._takeWindow(this._process!, portFile)
-    await answer()
+    // The window may be gone before the press in it returns.
+    await answer().catch(error => {
+      if (!/has been closed/.test(String(error))) throw error
+    })
     await taken
   }
 
