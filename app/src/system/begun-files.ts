@@ -38,7 +38,8 @@ export async function noteBegun(path: string): Promise<() => Promise<void>> {
   const note = typeof folder === 'string' && join(folder, uuid())
   // A full disk may still have room for the file.
   if (!note || !(await isDone(writeFile(note, path)))) return async () => {}
-  return async () => void (await isDone(rm(note, { force: true })))
+  // A virus scanner may hold the note. Empty, it names nothing that the next start would remove.
+  return async () => void ((await isDone(rm(note, { force: true }))) || (await isDone(writeFile(note, ''))))
 }
 
 const isDone = (work: Promise<void>): Promise<boolean> =>

@@ -190,7 +190,7 @@ async function settleFiles(context: RunContext, round: Round, step: LiveStep): P
   }
   const savedNotes = await workInSaves(workplaceOf(context, round), step).catch(error => {
     context.log(`[run] 文档改动未能写入：${errorText(error)}`)
-    return []
+    return [{ kind: 'not-written' as const, paths: step.savedFiles ?? [], reason: errorText(error) }]
   })
   addNotes(step, ...savedNotes)
   const notes = await kept.settle(step, { foreign, wish: wishOf(round) }).catch(error => {
