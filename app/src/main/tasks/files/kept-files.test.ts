@@ -33,7 +33,12 @@ vi.mock('../../../system/whole-files', async original => {
     refuse('rename', path)
     await actual.takePlaceOf(path, temporary)
   }
-  return { ...actual, takePlaceOf }
+  const replaceFileLater: typeof actual.replaceFileLater = async (file, ...rest) => {
+    if (held.refused.includes('any file'))
+      throw actual.forTheUser(Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' }), file)
+    await actual.replaceFileLater(file, ...rest)
+  }
+  return { ...actual, takePlaceOf, replaceFileLater }
 })
 vi.mock('node:fs/promises', async original => {
   const actual = await original<typeof import('node:fs/promises')>()
@@ -428,6 +433,33 @@ test('a change that a full disk refuses is told with that reason', async () => {
   expect(steps[0]!.notes).toEqual([
     { kind: 'not-written', paths: [path], reason: expect.stringContaining('磁盘空间不足') },
   ])
+})
+
+test('a change that a full disk refuses is told also where the step has failed', async () => {
+  const path = join(scratchDir(), '合同.txt')
+  const [first, second] = ['甲方应在30天内付款。', '乙方负责安装和调试设备。']
+  writeFileSync(path, `${first}\n${second}\n`)
+  onTestFinished(() => {
+    held.refused = []
+  })
+  await using server = await startModelServer(({ body }) => {
+    if (body.messages.at(-1)!.role !== 'tool')
+      return callTools(['save_file', { path: '合同.txt', content: first.replace('30', '45') }])
+    held.refused = ['any file']
+    return { status: 400, error: '余额不足' }
+  })
+  const { finish } = taskRunner(server)
+  const { steps } = await finish({
+    message: '把付款期限改为45天',
+    skillIds: ['写作'],
+    attachments: [{ name: '合同.txt', path }],
+  })
+  expect(steps[0]).toMatchObject({
+    status: 'failed',
+    notes: expect.arrayContaining([
+      expect.objectContaining({ kind: 'not-written', reason: expect.stringContaining('磁盘空间不足') }),
+    ]),
+  })
 })
 
 test('after a kill it is still known where a colleague’s version was kept', async () => {
