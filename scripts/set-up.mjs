@@ -18,11 +18,9 @@ const SYSTEM_PACKAGES = [
   'python3-fitz',
   'python3-numpy',
   'python3-pil',
-  'poppler-utils',
-  'qpdf',
 ]
 /** What only tests need of it. */
-const TEST_SYSTEM_PACKAGES = []
+const TEST_SYSTEM_PACKAGES = ['poppler-utils', 'qpdf']
 
 /** Of npm's packages, the development dependencies are those that only tests and checks need. */
 export function setUp({ forTests = false } = {}) {
