@@ -1,6 +1,6 @@
 /** The user's own tools: functions that agents and flows can call. */
 
-import { withoutEndSlash } from './addresses'
+import { addressBelow } from './addresses'
 import type { ModelConfig, ModelList } from './connections/chat-models'
 import type { Refusal } from './refusals'
 
@@ -246,9 +246,8 @@ export const outsideName = ({ name, orig }: Pick<ToolParam, 'name' | 'orig'>): s
  * slash. A document means the slash that it has.
  */
 export function addressOf({ baseUrl, path, bodyType }: Pick<HttpBinding, 'baseUrl' | 'path' | 'bodyType'>): string {
-  const base = withoutEndSlash(baseUrl)
-  const isWhole = bodyType === undefined && /^\/?$/.test(path) && /^\w+:\/\/[^/]+\/./.test(base)
-  return base + (isWhole ? '' : path.replace(/^(?!\/)/, '/'))
+  const isWhole = bodyType === undefined && /^\/?$/.test(path) && /^\w+:\/\/[^/]+\/./.test(baseUrl)
+  return addressBelow(baseUrl, isWhole ? '' : path.replace(/^(?!\/)/, '/'))
 }
 
 /** The model that is asked when nobody has chosen one: a standalone one needs no backend. */

@@ -2,7 +2,6 @@
  * A deletion that was to be narrowed down by something, such as a status, of which the service hears nothing takes more than
  * anybody meant.
  */
-import { listIn } from '../shared/json'
 import { exactJson } from './exact-json'
 
 /** Whether nothing of it would stand in an address. Models write lists and records as texts too. */
@@ -38,8 +37,8 @@ const DELETES = /(?:^|_)(?:delete|remove|clear|purge|wipe|erase|drop)(?:_|$)|删
 export const deletes = (tool: string): boolean =>
   DELETES.test(tool.replace(/([a-z])([A-Z])/g, '$1_$2').replaceAll('-', '_'))
 
-/** What such a tool demands names the thing that it deletes. Without that, all else narrows it down. */
-export function refuseWiderByPlugin(tool: string, required: unknown, given: Record<string, unknown>): void {
-  if (!deletes(tool) || listIn(required).length > 0) return
+/** A schema doesn't say which argument names one thing, and which the table that it is in: so none may be empty. */
+export function refuseWiderByPlugin(tool: string, given: Record<string, unknown>): void {
+  if (!deletes(tool)) return
   refuseWithEmpty(Object.keys(given).filter(name => saysNothing(given[name])))
 }

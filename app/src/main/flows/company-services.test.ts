@@ -106,8 +106,9 @@ test('a plug-in’s deletion leaves only as wide as it was meant, on each road',
   expect(arrived).toEqual([])
   await runOnce([toolNode('d', id, { inputs: [fixed('status', '')] })])
   await byAgent(0, {})
-  await byAgent(1, { days: 3, status: '' })
-  expect(arrived).toEqual([{}, {}, { days: 3, status: '' }])
+  await expect(byAgent(1, { days: 3, status: '' })).rejects.toThrow('删除的会比想要的多')
+  await byAgent(1, { days: 3 })
+  expect(arrived).toEqual([{}, {}, { days: 3 }])
 })
 
 test.each(['standalone', 'routed'])('an agent on a %s model reads the same', async road => {

@@ -147,7 +147,7 @@ export async function mcpFunctions(
         changesOutside: () => pluginToolActs(tool),
         writesFiles: pluginToolActs(tool),
         async run({ __salvaged, ...args }) {
-          refuseWiderByPlugin(tool.name, tool.inputSchema.required, args)
+          refuseWiderByPlugin(tool.name, args)
           const answer = await sessions.call(id, tool.name, args, folder, stop)
           const refusal = answer.success ? pluginRefusal(tool, answer.result) : undefined
           return refusal ? { ...answer, ...asFailure(refusal) } : answer

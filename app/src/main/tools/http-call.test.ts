@@ -24,7 +24,9 @@ async function call(
 
 test.each([
   ['/hook/a1', '/', 'GET /hook/a1?q=1'],
+  ['/hook/a1/', '/', 'GET /hook/a1/?q=1'],
   ['/hook/a1', '/x/', 'GET /hook/a1/x/?q=1'],
+  ['/hook/a1/', '/x', 'GET /hook/a1/x?q=1'],
   ['', '/', 'GET /?q=1'],
 ])('an address that ends with %s is called with the path %s as it is', async (base, path, expected) => {
   const { result } = await call(echo, { baseUrl: (await serve(echo)) + base, path }, { q: 1 })

@@ -1,6 +1,7 @@
 /** The request of an imported interface: each parameter goes where its document puts it. */
 import { readFile } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
+import { addressBelow } from '../../shared/addresses'
 import { isRecord } from '../../shared/json'
 import {
   type HttpBinding,
@@ -45,7 +46,7 @@ export async function placedRequest(
     : await bodyFrom(http, tool.params, placed, folder)
   if (type && (type.includes('boundary=') || !ownType)) headers[typeName] = type
   const separator = path.includes('?') ? '&' : '?'
-  const address = http.baseUrl + path + (query.length > 0 ? separator + query.join('&') : '')
+  const address = addressBelow(http.baseUrl, path) + (query.length > 0 ? separator + query.join('&') : '')
   return { address, headers, body: typeof body === 'string' ? inDeclaredCharset(body, headers[typeName]) : body }
 }
 

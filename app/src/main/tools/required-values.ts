@@ -54,7 +54,7 @@ const namesOf = (all: readonly { name: string }[]): string => all.map(({ name })
 /** Fails for a deletion that would take more than was meant. */
 export function refuseWiderDeletion(tool: Called, given: ToolValues): void {
   const { runtime, http, mcp, params } = tool
-  if (runtime === 'mcp' && mcp) refuseWiderByPlugin(mcp.toolName, mcp.inputSchema?.required, given)
+  if (runtime === 'mcp' && mcp) refuseWiderByPlugin(mcp.toolName, given)
   if (runtime !== 'http' || http?.method !== 'DELETE') return
   if (takesOne(http.path)) return
   const said = Object.entries(given).map(([name, value]) => {

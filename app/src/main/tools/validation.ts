@@ -1,6 +1,6 @@
 /** What a definition has to be before it is saved. The first rule that it breaks is thrown. */
 import { Script } from 'node:vm'
-import { isWebAddress, withoutEndSlash } from '../../shared/addresses'
+import { isWebAddress, typedAddress } from '../../shared/addresses'
 import { isRecord } from '../../shared/json'
 import {
   DESC_MAX,
@@ -135,7 +135,7 @@ function validHttp(given: Partial<HttpBinding>): HttpBinding {
 export function httpOf(given: Partial<HttpBinding>): HttpBinding {
   const path = asText(given.path)
   return {
-    baseUrl: withoutEndSlash(trimmed(given.baseUrl)),
+    baseUrl: typedAddress(asText(given.baseUrl)),
     method: methodOf(given.method),
     path: path.startsWith('/') ? path : `/${path}`,
     headers: isRecord(given.headers) ? given.headers : {},

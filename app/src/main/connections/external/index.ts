@@ -12,7 +12,7 @@
  */
 import { existsSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
-import { isWebAddress, withoutEndSlash } from '../../../shared/addresses'
+import { isWebAddress, typedAddress } from '../../../shared/addresses'
 import type { BackendStatus } from '../../../shared/connections/backend'
 import {
   type AppStartResult,
@@ -179,7 +179,7 @@ export class ExternalService {
 
   saveHttpService(input: Partial<HttpService>): ExternalResources {
     const name = trimmed(input.name)
-    const address = withoutEndSlash(trimmed(input.baseUrl))
+    const address = typedAddress(asText(input.baseUrl))
     if (!name || !address) throw new Error('服务名称与地址不能为空')
     return this._put('httpServices', input.id, {
       name,

@@ -1,4 +1,5 @@
 /** The web addresses in a skill's text, and a guess which of them are interfaces. */
+import { withoutEndSlash } from '../../../shared/addresses'
 import type { ScannedUrl } from '../../../shared/flows/skill-tools'
 import { DOC_PATH } from '../../tools/ai/probe'
 
@@ -30,7 +31,7 @@ export function scanText(skillText: string, bases: readonly string[]): ScannedUr
       if (found.some(earlier => earlier.url === url)) continue
       const text = line.trim().slice(0, 200)
       const kind = classifyScanUrl(url, text)
-      const covered = bases.some(base => url.startsWith(base))
+      const covered = bases.some(base => url.startsWith(withoutEndSlash(base)))
       if (found.push({ url, line: index + 1, text, kind, looksApi: kind === 'api', covered }) === MAX_SCAN) return found
     }
   }

@@ -39,14 +39,15 @@ test('a whole address is taken for its path, and one of another service isn’t 
 })
 
 test.each([
-  ['/', '/graphql'],
-  ['', '/graphql'],
-  ['?q=1', '/graphql?q=1'],
-  ['/?q=1', '/graphql?q=1'],
-  ['/v2/', '/graphql/v2/'],
-])('a service that is one address gets no slash for %j', async (path, called) => {
+  ['/', '/graphql', '/graphql/'],
+  ['', '/graphql', '/graphql/'],
+  ['?q=1', '/graphql?q=1', '/graphql/?q=1'],
+  ['/?q=1', '/graphql?q=1', '/graphql/?q=1'],
+  ['/v2/', '/graphql/v2/', '/graphql/v2/'],
+])('a service that is one address is called there as it stands for %j', async (path, called, calledWithSlash) => {
   const base = await mirror()
   expect((await execHttpCall({ baseUrl: `${base}/graphql` }, { path })).response).toBe(`GET|${called}|||`)
+  expect((await execHttpCall({ baseUrl: `${base}/graphql/` }, { path })).response).toBe(`GET|${calledWithSlash}|||`)
   // Who writes out the slash means it.
   const whole = await execHttpCall({ baseUrl: `${base}/graphql` }, { path: `${base}/graphql/` })
   expect(whole.response).toBe('GET|/graphql/|||')

@@ -1,6 +1,6 @@
 /** `call_http_api`: one request to the service that is bound to a step. */
 
-import { isWebAddress } from '../../../shared/addresses'
+import { addressBelow, isWebAddress, withoutEndSlash } from '../../../shared/addresses'
 import { fieldsOf } from '../../../shared/json'
 import { asFailure, refusalIn } from '../../../shared/refusals'
 import { answerText } from '../../../system/answer-text'
@@ -62,7 +62,7 @@ export async function execHttpCall(
     const error = `path 是别处的地址，没有调用：这里只能调用 ${shownBase} 的接口，path 只写它后面的部分`
     return { success: false, status: 0, url: maskAddress(String(args.path)), error }
   }
-  const called = { service, method, url: shownBase + path }
+  const called = { service, method, url: addressBelow(shownBase, path) }
   let request: RequestInit | undefined
   let answer: Response | undefined
   try {
@@ -70,7 +70,7 @@ export async function execHttpCall(
     request = requestOf(service, method, args.body, written)
     const timeout = AbortSignal.timeout(timeoutMs)
     const signal = stop ? AbortSignal.any([stop, timeout]) : timeout
-    answer = await fetchWithKeys(service.baseUrl + path, { ...request, signal })
+    answer = await fetchWithKeys(addressBelow(service.baseUrl, path), { ...request, signal })
     return await resultOf(answer, called, folder)
   } catch (error) {
     return failureOf(error, called, request !== undefined, answer?.status)
@@ -143,7 +143,7 @@ function failureOf(error: unknown, { service, method, url }: Called, isOut: bool
 function pathBelow(bases: readonly string[], given: string): string | undefined {
   const isBelow = (base: string) => given.startsWith(base) && /^([/?]|$)/.test(given.slice(base.length))
   if (isWebAddress(given)) {
-    const base = bases.find(isBelow)
+    const base = bases.map(withoutEndSlash).find(isBelow)
     return base === undefined ? undefined : given.slice(base.length)
   }
   // Without its slash a path could go on with the name of the host.

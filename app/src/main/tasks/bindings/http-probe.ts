@@ -1,4 +1,5 @@
 /** Whether the HTTP services that a round needs can be reached. Those that can't are started, if we know how. */
+import { addressBelow } from '../../../shared/addresses'
 import { errorText } from '../../../system/util'
 import { maskAddress } from '../../connections/external/masking'
 import type { RunContext } from '../context'
@@ -50,7 +51,7 @@ export async function probeHttp(baseUrl: string): Promise<boolean> {
   try {
     return await answers(baseUrl)
   } catch {
-    return answers(`${baseUrl}/api/health`).catch(() => false)
+    return answers(addressBelow(baseUrl, '/api/health')).catch(() => false)
   }
 }
 

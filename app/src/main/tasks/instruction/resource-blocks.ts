@@ -1,4 +1,5 @@
 /** What a step is told about the services, programs and plug-ins that are bound to it. */
+import { addressBelow } from '../../../shared/addresses'
 import type { AgentRecord } from '../../../shared/agents'
 import { maskAddress } from '../../connections/external/masking'
 import type { AppRef, HttpServiceRef, McpPluginRef } from '../dependencies'
@@ -23,7 +24,7 @@ export function httpServicesBlock(services: readonly KnownService[], direct: boo
   const named = isChoice ? `service="${first.name}"、` : ''
   const call = direct
     ? `必须用 call_http_api 工具真实调用该服务接口（例：${named}method="GET"、path="/api/search?q=钢筋&top_k=2"）。`
-    : `必须用命令行工具（如 curl）真实调用该服务接口（例：curl "${first.baseUrl}/api/search?q=钢筋&top_k=2"）。`
+    : `必须用命令行工具（如 curl）真实调用该服务接口（例：curl "${addressBelow(first.baseUrl, '/api/search')}?q=钢筋&top_k=2"）。`
   return [
     ...services.flatMap(service => [
       `【外部 HTTP 服务调用】本 Agent 绑定了本地 HTTP 服务「${service.name}」。`,
