@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { documentIn } from './answered-text'
+import { documentIn, documentMeant } from './answered-text'
 
 const TEXT = '关于放假的通知\n\n各部门：\n\n十月一日起放假。'
 
@@ -29,4 +29,22 @@ test.each([
   '---\ntitle: a\n---\n正文',
 ])('%j stays as it is', text => {
   expect(documentIn(text)).toBe(text)
+})
+
+const DRAFTED = `我先起草。\n${TEXT}\n不对，重写。\n\n${TEXT}\n可以吗？`
+const WHOLE = `好的，以下是通知：\n${TEXT}`
+
+test.each([
+  [WHOLE, '2-6', TEXT],
+  [WHOLE, '第1行是开场白，正文是第 2 行到第 6 行。', TEXT],
+  [WHOLE, '可能是 1-6，但第一行是客套话。\n{"lines": "2 to 6"}', TEXT],
+  ['```\n正文\n```', '1-3', '正文'],
+  [DRAFTED, '9-13', TEXT],
+  [WHOLE, '2', TEXT],
+  [WHOLE, '2-3', TEXT],
+  [WHOLE, '抱歉，我无法协助。', TEXT],
+  ['都写好了，请查收。', 'none（没有正文）', ''],
+  ['请提供合同全文，我再修改。', '没有正文。', ''],
+])('%j, of which the model says "%s", holds %j', async (answer, reply, text) => {
+  expect(await documentMeant(answer, async () => reply)).toBe(text)
 })

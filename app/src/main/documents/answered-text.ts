@@ -1,13 +1,18 @@
 /**
  * A model's answer as the document that it was asked for: without the fence around it, the opening that hands it over and
- * the closing that offers more. "根据《民法典》，双方订立本合同：" is a contract's own opening.
+ * the closing that offers more. `documentMeant` asks its author, who knows also whether there is a text at all, in whatever
+ * words it refuses, promises or reports. Call it where an answer without marks would become a file. `documentIn` goes by
+ * the words alone, for whatever was marked or saved as a text, and where nobody can be asked.
  */
+import { answeredChoice, type Choice } from '../../system/choices'
+import { withoutThoughts } from '../../system/model-replies'
+import { truncate } from '../../system/util'
 import { isClosing, isOpening } from './remarks'
 
 const FENCE = /^(`{3,}|~{3,})[ \t]*(?![ \t])([\w.+-]*)[ \t]*$/
 const RULE = /^(?:-{3,}|\*{3,}|_{3,})$/
 
-/** Byte for byte the same where nothing stands around it. */
+/** Byte for byte the same where nothing stands around it. "根据《民法典》，双方订立本合同：" is a contract's own opening. */
 export function documentIn(answer: string): string {
   const whole = answer.trim()
   const lines = whole.split('\n')
@@ -35,4 +40,41 @@ export function withoutFence(text: string, isMarkdown = true): string {
   // Two texts with a fence each begin and end with one too.
   const others = inner.filter(line => line.trim().startsWith(mark))
   return others.length % 2 === 0 && !(others.length > 0 && others[0]!.trim() === mark) ? inner.join('\n') : text
+}
+
+/** What stands around a text is short, and so is what tells it apart. */
+const [LINES_SHOWN, CHARACTERS_SHOWN] = [60, 60]
+
+/**
+ * The text in an answer, by the numbers of its lines, and empty where there is none. `ask` puts one question to whoever has
+ * written it. Where that fails, or its reply isn't clear, the answer counts as a text.
+ */
+export async function documentMeant(answer: string, ask: (question: string) => Promise<string>): Promise<string> {
+  const lines = answer.trim().split('\n')
+  const reply = await ask(questionOn(lines)).catch(() => '')
+  if (answeredChoice(reply, NO_TEXT)) return ''
+  const text = linesNamed(lines, withoutThoughts(reply)).join('\n')
+  // A draft may stand before it. Whoever names still less has miscounted.
+  return documentIn(3 * text.length < answer.length ? answer : text)
+}
+
+const NO_TEXT: Choice<'none'> = { field: 'lines|行号', words: { none: '没有正文|没有|无' } }
+
+function questionOn(lines: readonly string[]): string {
+  const numbered = lines.map((line, at) => `${at + 1}| ${truncate(line, CHARACTERS_SHOWN)}`)
+  const left = numbered.length - 2 * LINES_SHOWN
+  if (left > 0) numbered.splice(LINES_SHOWN, left, `（中间 ${left} 行略）`)
+  return (
+    '下面是你刚才的回答，每行前面是行号。哪几行是要交出的正文？开场白、说明、草稿、提问和结束语都不是正文。' +
+    // Some models give the example back, which takes nothing away.
+    `只回答第一行和最后一行的行号，例如 1-${lines.length}；没有写出正文就只回答 none。\n\n${numbered.join('\n')}`
+  )
+}
+
+const RANGE = /(\d+)\s*行?\s*(?:[-–—~～至到]|to)+\s*第?\s*(\d+)/g
+
+/** Who thinks aloud names the right ones last. */
+function linesNamed(lines: readonly string[], reply: string): readonly string[] {
+  const [, first, last] = [...reply.matchAll(RANGE)].at(-1) ?? []
+  return lines.slice(Number(first) - 1, Number(last))
 }

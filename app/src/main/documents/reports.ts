@@ -26,11 +26,11 @@ export const fileClaimsIn = (text: string): string[] =>
  * Whether an answer begins with what was done, or tells of a file. What the `document` says too is no report:
  * "乙方已完成安装的，甲方应在三十日内付款。"
  */
-export function isReport(answer: string, { document = '', longest = LONGEST_REPORT } = {}): boolean {
+export function isReport(answer: string, { document = '' } = {}): boolean {
   // A "好的" comes before what is said.
   const first = sentencesOf(answer).find(sentence => sentence.length > 3) ?? ''
   return (
-    answer.trim().length <= longest &&
+    answer.trim().length <= LONGEST_REPORT &&
     [first, ...fileClaimsIn(answer)].some(sentence => {
       const phrase = DONE.exec(sentence)?.[0]
       return phrase !== undefined && !document.includes(phrase)

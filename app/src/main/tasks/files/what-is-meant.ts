@@ -6,6 +6,7 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { answeredChoice, type Choice, YES_OR_NO } from '../../../system/choices'
 import { errorText, truncate } from '../../../system/util'
 import { askOnce } from '../../connections/llm-once'
+import { documentMeant } from '../../documents/answered-text'
 import { addCost, reportedCost } from '../../model-loop/tokens'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
@@ -58,31 +59,43 @@ export const isToGo = async (asked: Asked, name: string, texts: readonly string[
     `《${name}》里的这些文字是不是要删掉？`,
   )) === 'yes'
 
-const SHOWN = 3000
+/** The text in an answer that is to become a document; empty where it only speaks of one. */
+export const textMeant = (asked: Asked, answer: string): Promise<string> =>
+  documentMeant(answer, question => reply(asked, '你只判断一段回答里哪些是正文。', question))
 
 async function ask<Word extends string>(
-  { context, place, step, connection }: Asked,
+  asked: Asked,
   choice: Choice<Word>,
   task: string,
   text: string,
   question: string,
 ): Promise<Word | undefined> {
   const offered = Object.entries<string>(choice.words).map(([word, meaning]) => `${word}（${meaning.split('|')[0]}）`)
+  const said = await reply(
+    asked,
+    `${task}只回答一个英文词，不要写别的。`,
+    `文字：\n${truncate(text, SHOWN)}\n\n按用户的要求，${question}只回答下面其中一个词：${offered.join('、')}`,
+  )
+  return answeredChoice(said, choice)
+}
+
+const SHOWN = 3000
+
+/** Empty where the question fails. */
+async function reply({ context, place, step, connection }: Asked, system: string, question: string): Promise<string> {
   try {
-    const { text: said, usage } = await askOnce({
+    const { text, usage } = await askOnce({
       modelConfig: connection ?? context.deps.models.getActive(),
       dsh: context.deps.dsh,
-      system: `${task}只回答一个英文词，不要写别的。`,
-      user:
-        `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n文字：\n${truncate(text, SHOWN)}\n\n` +
-        `按用户的要求，${question}只回答下面其中一个词：${offered.join('、')}`,
+      system,
+      user: `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n${question}`,
       signal: step.abortController?.signal,
       timeoutMs: 60_000,
     })
     if (usage) step.tokens = addCost(step.tokens, reportedCost(usage))
-    return answeredChoice(said, choice)
+    return text
   } catch (error) {
     context.log(`[run] 没能确认写出的文字该怎么用：${errorText(error)}`)
-    return undefined
+    return ''
   }
 }

@@ -8,11 +8,9 @@ import { namesIn, statOf } from '../../../system/lenient-files'
 import { isBesideOpenDocument, pathKey } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { documentIn } from '../../documents/answered-text'
 import { draftPath, draftStem } from '../../documents/draft-path'
 import { isDocx, isPlainText, isRealDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { isReport } from '../../documents/reports'
 import type { FolderSnapshot } from '../files/round-artifacts'
 import { type Draft, joinDrafts } from './joined-drafts'
 
@@ -35,6 +33,8 @@ interface Work {
   path: string
   /** The model's answer. */
   answer: string
+  /** The text in it, as the model itself says. */
+  textMeant(answer: string): Promise<string>
   /** The task's folder as it was before the round. */
   before: FolderSnapshot
   /** What the step's last failed call has said; empty when none failed. */
@@ -65,6 +65,8 @@ export async function finalizeGeneratedDocxMain(work: Work): Promise<StepNote | 
   return { kind: 'document-made', path, drafts }
 }
 
+const isLong = (text: string): boolean => text.replace(/\s/g, '').length >= MIN_CHARACTERS
+
 interface WrittenText {
   markdown: string
   /** The files that it stands in. */
@@ -72,16 +74,16 @@ interface WrittenText {
 }
 
 /** Models like to name drafts their own way, or answer with the text itself. */
-async function writtenText({ path, answer, before, failure }: Work): Promise<WrittenText> {
+async function writtenText({ path, answer, textMeant, before, failure }: Work): Promise<WrittenText> {
   const named = await docxDraftPaths(path)
   const places: (() => Promise<WrittenText>)[] = [
     () => textOfDrafts(named),
     async () => textOfDrafts(await otherDrafts(dirname(path), before)),
-    async () => ({ markdown: textInAnswer(answer), drafts: [] }),
+    async () => ({ markdown: isLong(answer) ? await textMeant(answer) : '', drafts: [] }),
   ]
   for (const look of places) {
     const found = await look()
-    if (found.markdown.replace(/\s/g, '').length >= MIN_CHARACTERS) return found
+    if (isLong(found.markdown)) return found
   }
   throw new Error((named.length > 0 ? TOO_SHORT : noDrafts(path)) + whyNot(failure))
 }
@@ -114,15 +116,6 @@ async function otherDrafts(folder: string, before: FolderSnapshot): Promise<stri
   }
   // In the order in which they were written.
   return texts.sort((a, b) => a.mtimeMs - b.mtimeMs).map(({ path }) => path)
-}
-
-/** What a report on the work never is. */
-const SURELY_TEXT = 1500
-
-/** The text that an answer consists of; nothing when it only reports on the work. */
-function textInAnswer(answer: string): string {
-  const text = documentIn(answer)
-  return isReport(text, { longest: SURELY_TEXT }) ? '' : text
 }
 
 const TOO_SHORT =

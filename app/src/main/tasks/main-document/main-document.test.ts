@@ -11,7 +11,7 @@ import {
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { documentTasks, LONG_TEXT, saves } from '../../../../test/support/document-tasks'
-import { callTools } from '../../../../test/support/model-server'
+import { callTools, type ModelRequest } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 import type { StepFileCheck } from '../../../shared/tasks'
@@ -44,14 +44,29 @@ test.each([
   expect(checks).toEqual([])
 })
 
-test.each([
-  ['the answer itself', () => `好的，以下是完整方案：\n# 总则\n${LONG_TEXT}`, '本步的回答正文'],
-  ['a draft of another name', () => saves({ '标书正文.md': `# 总则\n${LONG_TEXT}` }), '标书正文.md'],
-])('the document is made of %s', async (_what, writer, source) => {
-  const { through, folder } = await documentTasks({ 编写: writer })
+test('the document is made of a draft of another name', async () => {
+  const { through, folder } = await documentTasks({ 编写: () => saves({ '标书正文.md': `# 总则\n${LONG_TEXT}` }) })
   const { task } = await through()
-  expect([task.status, task.steps[0]!.output.includes(source)]).toEqual(['done', true])
+  expect([task.status, task.steps[0]!.output.includes('标书正文.md')]).toEqual(['done', true])
   expect(paragraphsOf(join(folder, '方案.docx'))).toEqual(['总则', LONG_TEXT])
+})
+
+const ANSWER = `我先想一下结构，分总则和附则。\n\n# 总则\n${LONG_TEXT}\n\n需要我再写附则吗？`
+
+test.each([
+  ['names its lines', ANSWER, '3-4', ['总则', LONG_TEXT]],
+  ['can’t say', `好的，以下是完整方案：\n# 总则\n${LONG_TEXT}`, '好的', ['总则', LONG_TEXT]],
+  ['says that there is none', `抱歉，${'我无法协助完成这项请求。'.repeat(9)}`, 'none', null],
+])('of an answer, the document gets the text that is one: its model %s', async (_what, answer, lines, paragraphs) => {
+  const script = ({ body }: ModelRequest) => (body.messages[0]!.content.includes('哪些是正文') ? lines : answer)
+  const { through, folder, server } = await documentTasks({ 编写: () => answer }, { script })
+  const { task } = await through()
+  const file = join(folder, '方案.docx')
+  expect([task.status, existsSync(file) ? paragraphsOf(file) : null]).toEqual([
+    paragraphs ? 'done' : 'failed',
+    paragraphs,
+  ])
+  expect(server.requests).toHaveLength(2)
 })
 
 test('no text is saved over the document', async () => {

@@ -22,11 +22,12 @@ import { changeableFiles, knownDocuments } from '../files/known-documents'
 import { joinLaterChanges, type Workplace, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
+import { textMeant } from '../files/what-is-meant'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
 import { isOver, type Round, signOf, wishOf } from '../round'
-import { addNotes, answerOf, doubtsOf } from '../step-notes'
+import { addNotes, answerOf } from '../step-notes'
 import { readAttachments } from '../texts/attachments'
 import { canAct, composeTexts, type ModelStep } from '../texts/step-texts'
 import type { BackendSteps } from './backend-steps'
@@ -144,8 +145,8 @@ async function addFindings(
   if (position > 0 || task.mainFile?.mode !== 'generate') return
   const made = await finalizeGeneratedDocxMain({
     path: task.mainFile.path,
-    // One that names files which don't exist only reports on the work.
-    answer: doubtsOf(step).length > 0 ? '' : answerOf(step),
+    answer: answerOf(step),
+    textMeant: text => textMeant({ ...work, context, place }, text),
     before,
     failure: lastFailure(step),
     isLocked: context.isFileLocked,
