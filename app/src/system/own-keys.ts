@@ -4,17 +4,17 @@ import { fieldsOf, isRecord } from '../shared/json'
 /** For each name the others that stand for it, parted by blanks. */
 export type Translations = Readonly<Record<string, string>>
 
-/** `named` are the fields under which the user's own names stand. */
-export function inOwnKeys(reply: unknown, translations: Translations, named: readonly string[] = []) {
+/** What stands in the `theirs` fields is the user's own, with all its names. */
+export function inOwnKeys(reply: unknown, translations: Translations, theirs: readonly string[] = []) {
   const keys = new Map(
     Object.entries(translations).flatMap(([key, words]) => words.split(' ').map(word => [word, key] as const)),
   )
-  function translated(given: unknown, isNamedByUser = false): unknown {
-    if (Array.isArray(given)) return given.map(each => translated(each))
+  function translated(given: unknown): unknown {
+    if (Array.isArray(given)) return given.map(translated)
     if (!isRecord(given)) return given
     const members = Object.entries(given).map(([name, value]) => {
-      const key = isNamedByUser ? name : (keys.get(name.trim()) ?? name)
-      return [key in given ? name : key, translated(value, named.includes(key))]
+      const key = keys.get(name.trim()) ?? name
+      return [key in given ? name : key, theirs.includes(key) && isRecord(value) ? value : translated(value)]
     })
     return Object.fromEntries(members)
   }

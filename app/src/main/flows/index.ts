@@ -9,7 +9,7 @@
  *
  * Whatever draws a flow (the canvas, the planner, a repair) goes through the same validation. A model sees it in a
  * simpler form than is stored, so of a repair only what differs from what it was shown is taken (`ai/corrections.ts`),
- * and what it leaves out stays (`ai/completion.ts`).
+ * and what it leaves out stays (`ai/drawing.ts`).
  *
  * Nothing decides by a guess: a branch stops the run where no step has said what it goes by (`run/missing-values.ts`), and
  * a step that a drawing has left unclear stops it until somebody has seen to that (`unclear`).

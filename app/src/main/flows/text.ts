@@ -10,3 +10,9 @@ export const entriesOf = (value: unknown): Fields[] => (Array.isArray(value) ? v
 
 export const numberOf = (value: unknown): number =>
   typeof value === 'object' && value !== null ? Number.NaN : Number(value)
+
+export const isSaid = (value: unknown): boolean => (value ?? '') !== ''
+
+/** Of a field that models call by several names. */
+export const firstSaid = (fields: Fields, names: readonly string[]): unknown =>
+  names.map(name => fields[name]).find(isSaid)

@@ -1,4 +1,4 @@
-/** A model's reply, made into a graph that can be drawn and saved. Only a reply without any node is refused. */
+/** A model's drawing, made into a graph that can be shown and saved, with all that the user has to look at. */
 
 import {
   entryOf,
@@ -8,20 +8,16 @@ import {
   isLinkedTo,
   MAX_NODES,
   NAME_MAX,
-  oneOf,
-  PORTS,
   sameLink,
 } from '../../../shared/flows'
 import { linksByOrder, nodeOf, type Round } from '../../../shared/flows/links'
-import type { BuiltPlan } from '../../../shared/flows/runs'
-import { textOrJson } from '../../../shared/json'
-import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn } from '../../../system/model-replies'
+import type { BuiltPlan, PlanNotices } from '../../../shared/flows/runs'
+import { textsIn } from '../../../system/model-replies'
 import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
-import { cutTo, entriesOf, type Fields } from '../text'
-import { claimId } from '../validation'
-import { graphIn } from './own-keys'
-import { endsOf, labelIn, namesGiven, nodesIn } from './reply-fields'
+import { cutTo } from '../text'
+import type { Drawing, Link } from './drawing'
 import { convertNode, type Reading } from './reply-nodes'
+import { namesGiven, type Step } from './written-steps'
 
 /** Less than a user may write. */
 const DESC_MAX = 400
@@ -31,37 +27,29 @@ const ENDS = /^(?:start|begin|end|finish|开始|结束)$/i
 interface BuildOptions extends Pick<Reading, 'findTool'> {
   /** The description, where the reply has none. */
   text?: string
-  /** The flow that the reply corrects. Its names and ids are taken as they are, and what it left unlinked stays so. */
-  shown?: FlowGraph
 }
 
-export const NO_STEPS = '模型没有给出任何步骤：请把流程写得更具体一点（每行一个动作）'
+export function build({ about, steps, links, entry, flow }: Drawing, { findTool, text }: BuildOptions): BuiltPlan {
+  const [given, leftOut] = [steps.slice(0, MAX_NODES), steps.slice(MAX_NODES)]
+  if (flow && leftOut.length > 0) throw new Error(`一条编排最多 ${MAX_NODES} 个节点`)
+  const { nameOf, made } = namesGiven(given, flow)
+  const questions = textsIn(about.questions).map(question => cutTo(question, 300))
+  const notices = { questions, warnings: [], matched: [], unmatched: [] }
+  const nodes = given.map((step, index) => {
+    const known = (flow ? given : given.slice(0, index + 1)).map(({ key }) => key)
+    return convertNode(step, index + 1, { ...notices, findTool, nameOf, produced: made, known })
+  })
+  const { warnings, matched, unmatched }: PlanNotices = notices
 
-/** Some models leave out the object around the nodes. */
-export function readGraph(reply: string): ObjectReply {
-  const [piece] = readPieces(reply)
-  if (!Array.isArray(piece?.value)) return readObject(reply, object => nodesIn(graphIn(object)).length > 0)
-  const graph = { nodes: piece.value }
-  return piece.isCut ? { object: null, cut: graph } : { object: graph, cut: null }
-}
-
-export function build(reply: Fields, { findTool, text, shown }: BuildOptions): BuiltPlan {
-  const written = nodesIn(reply)
-  const [given, leftOut] = [written.slice(0, MAX_NODES), written.slice(MAX_NODES)]
-  if (given.length === 0) throw new Error(NO_STEPS)
-  const { nodes, reading } = readNodes(given, findTool, shown)
-  const { questions, warnings, matched, unmatched, idOf } = reading
-  questions.unshift(...textsIn(reply.questions).map(question => cutTo(question, 300)))
-
-  const graph: FlowGraph = { nodes, edges: [], entryId: idOf(reply.entry || reply.entryKey) }
-  linkAsWritten(graph, entriesOf([reply.edges ?? []].flat()), leftOut, reading)
-  warnings.push(...notDrawn(leftOut), ...linkLooseNodes(graph, shown), ...nameClashes(nodes))
+  const graph: FlowGraph = { nodes, edges: [], entryId: entry }
+  warnings.push(...linkAsWritten(graph, links, leftOut), ...notDrawn(leftOut))
+  warnings.push(...linkLooseNodes(graph, flow), ...nameClashes(nodes))
   graph.entryId = entryOf(graph)
-  questions.push(...openExits(graph), ...openValues(graph, shown ? inputNames(shown) : textsIn(reply.inputs)))
+  questions.push(...openExits(graph), ...openValues(graph, flow ? inputNames(flow) : textsIn(about.inputs)))
   layout(graph)
   return {
-    name: cutTo(reply.name, NAME_MAX) || 'AI 生成的编排',
-    desc: cutTo(reply.desc || text, DESC_MAX),
+    name: cutTo(about.name, NAME_MAX) || 'AI 生成的编排',
+    desc: cutTo(about.desc || text, DESC_MAX),
     ...graph,
     version: 2,
     questions,
@@ -72,78 +60,40 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
   }
 }
 
-function readNodes(given: readonly Fields[], findTool: Reading['findTool'], shown: FlowGraph | undefined) {
-  const knownIds = new Set(shown?.nodes.map(({ id }) => id))
-  const { nameOf, made } = namesGiven(given, shown)
-  const keyOf = (key: unknown) => (knownIds.has(textOrJson(key)) ? textOrJson(key) : cutTo(key, 40))
-  const keys = given.map((node, index) => keyOf(node.key || node.id) || `n${index + 1}`)
-  const ids = new Map(shown && keys.map(key => [key, key]))
-  const reading: Reading = {
-    questions: [],
-    warnings: [],
-    matched: [],
-    unmatched: [],
-    findTool,
-    nameOf,
-    idOf: key => ids.get(keyOf(key)) ?? '',
-    produced: made,
-  }
-  const taken = new Set<string>()
-  const nodes = given.map((node, index) => {
-    const id = claimId(taken, keys[index]!, index + 1)
-    ids.set(keys[index]!, id)
-    return convertNode(node, id, index + 1, reading)
+/** Answers the warnings. */
+function linkAsWritten({ nodes, edges }: FlowGraph, links: readonly Link[], leftOut: readonly Step[]): string[] {
+  return links.flatMap(({ from, to, fromPort }) => {
+    const [source, target] = [from, to].map(id => nodes.find(node => node.id === id))
+    if (source && target && source !== target) link(edges, { from, fromPort, to })
+    const isKnown = (source && target) || leftOut.some(({ key }) => key === from || key === to)
+    if (isKnown || !from || !to || ENDS.test(source ? to : from)) return []
+    return `连线「${from} → ${to}」有一头对不上任何步骤，已忽略，请在画布上核对`
   })
-  return { nodes, reading }
 }
 
-/** Models name a step by its key, its name or its number. */
-function linkAsWritten(
-  { nodes, edges }: FlowGraph,
-  written: readonly Fields[],
-  leftOut: readonly Fields[],
-  { idOf, warnings }: Reading,
-): void {
-  const nodeMeant = (key: unknown) =>
-    nodes.find(({ id }) => id === (idOf(key) || textOrJson(key))) ??
-    nodes.find(({ label }) => label === inWords(key)) ??
-    itemAtPlace(nodes, key)
-  for (const edge of written) {
-    const [from, to] = endsOf(edge)
-    const [source, target] = [nodeMeant(from), nodeMeant(to)]
-    if (source && target && source !== target) link(edges, source, target, cutTo(edge.fromPort || edge.port, 20))
-    else if (leftOut.some(node => [from, to].includes(node.key || node.id))) continue
-    else if (from && to && source !== target && !ENDS.test(inWords(source ? to : from))) {
-      warnings.push(`连线「${inWords(from)} → ${inWords(to)}」有一头对不上任何步骤，已忽略，请在画布上核对`)
-    }
-  }
-}
-
-function notDrawn(steps: readonly Fields[]): string[] {
+function notDrawn(steps: readonly Step[]): string[] {
   if (steps.length === 0) return []
-  const names = steps.map((step, index) => labelIn(step) || `第 ${MAX_NODES + index + 1} 步`)
+  const names = steps.map(({ label }, index) => label || `第 ${MAX_NODES + index + 1} 步`)
   return [
     `计划太长，一条编排最多放 ${MAX_NODES} 步，最后 ${steps.length} 步没有画进来：${names.join('、')}。请把它们另建一条编排`,
   ]
 }
 
-function link(edges: FlowEdge[], source: FlowNode, target: FlowNode, port?: string): void {
-  const ports = PORTS[source.kind]
-  const edge = { id: `e${edges.length + 1}`, from: source.id, to: target.id, fromPort: oneOf(ports, port) ?? ports[0] }
-  if (!edges.some(kept => sameLink(kept, edge))) edges.push(edge)
+function link(edges: FlowEdge[], given: Omit<FlowEdge, 'id'>): void {
+  if (!edges.some(kept => sameLink(kept, given))) edges.push({ id: `e${edges.length + 1}`, ...given })
 }
 
 /** Answers the warnings. */
-function linkLooseNodes(graph: FlowGraph, shown?: FlowGraph): string[] {
+function linkLooseNodes(graph: FlowGraph, flow?: FlowGraph): string[] {
   const { nodes, edges } = graph
   const hadNone = edges.length === 0
-  const wasLoose = (node: FlowNode) => shown?.nodes.some(({ id }) => id === node.id && !isLinkedTo(shown.edges, id))
+  const wasLoose = (node: FlowNode) => flow?.nodes.some(({ id }) => id === node.id && !isLinkedTo(flow.edges, id))
   if (nodes.length < 2 || nodes.every(node => hadNone && wasLoose(node))) return []
   const staysLoose = (node: FlowNode) =>
-    shown !== undefined && shown.edges.length > 0 && wasLoose(node) && node.id !== shown.entryId
-  const warnings = linksByOrder(graph, { isOfRound, staysLoose }).map(({ from, fromPort, to }) => {
-    const [source, target] = [nodeOf(graph, from)!, nodeOf(graph, to)!]
-    link(edges, source, target, fromPort)
+    flow !== undefined && flow.edges.length > 0 && wasLoose(node) && node.id !== flow.entryId
+  const warnings = linksByOrder(graph, { isOfRound, staysLoose }).map(made => {
+    link(edges, made)
+    const [source, target] = [nodeOf(graph, made.from)!, nodeOf(graph, made.to)!]
     return `「${target.label}」没连到任何地方，已按顺序接在「${source.label}」后面`
   })
   return hadNone ? ['模型没给连线，已按你写的顺序从上到下自动连好，请在画布上确认循环/分支的出口'] : warnings

@@ -8,13 +8,14 @@ import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import type { Fields } from '../text'
 import { claimId } from '../validation'
+import { stepOf } from './drawing'
 import { matchParam } from './matching'
-import { argumentText, nodeForAi, SHOWN_FIELDS } from './prompts'
-import { argsOf, labelIn } from './reply-fields'
+import { argumentText, SHOWN_FIELDS } from './prompts'
+import type { Step } from './written-steps'
 
 interface Correction {
-  /** The nodes of the reply, and the graph that was built from them in the same order. */
-  given: Fields[]
+  /** The steps of the drawing, and the graph that was built from them in the same order. */
+  given: readonly Step[]
   built: FlowGraph
   shown: FlowGraph
   /** The user may have moved cards while the model thought. */
@@ -51,18 +52,16 @@ function withUpstream(node: FlowNode): FlowNode {
   return node
 }
 
-function corrected(old: FlowNode, node: FlowNode, given: Fields, getTool: Correction['getTool']): FlowNode {
+function corrected(old: FlowNode, node: FlowNode, given: Step, getTool: Correction['getTool']): FlowNode {
   const kept: Fields = { disabled: old.disabled, onError: given.onError === 'continue' ? 'continue' : old.onError }
-  if (!labelIn(given)) kept.label = old.label
   if (old.kind !== node.kind) return { ...node, ...kept }
-  const seen = nodeForAi(old)
+  const seen = stepOf(old)
   if (old.kind === 'tool' && node.kind === 'tool') {
     const { vars } = isEqual(given.store, seen.store) ? old.store : node.store
-    const inputs = correctedInputs(old, node, argsOf(given), getTool(node.toolId)!)
-    return { ...node, ...kept, inputs, store: { vars, file: old.store.file } }
+    const inputs = correctedInputs(old, node, given.args ?? {}, getTool(node.toolId)!)
+    return { ...node, ...kept, inputs, store: { vars, file: old.store.file ?? node.store.file } }
   }
-  for (const name of SHOWN_FIELDS[old.kind])
-    if (name in given && isEqual(given[name], seen[name])) kept[name] = seen[name]
+  for (const name of SHOWN_FIELDS[old.kind]) if (isEqual(given[name], seen[name])) kept[name] = Reflect.get(old, name)
   if (old.kind === 'llm') kept.modelId = old.modelId
   return { ...node, ...kept }
 }

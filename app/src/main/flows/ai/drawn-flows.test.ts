@@ -1,6 +1,9 @@
 /** Orders of an office, drawn by models as they write, and held against what the order says of each row. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { connectModel, flowServices } from '../../../../test/support/flows'
+import { addScript, connectModel, flowServices } from '../../../../test/support/flows'
+import type { ModelRequest } from '../../../../test/support/model-server'
 
 interface Order {
   says: string
@@ -127,46 +130,53 @@ test.each(ORDERS)('$says', async order => {
 
 const EXPENSES = ORDERS[0]!
 const BY_AMOUNT = { left: '{{item.金额}}', op: '>', right: '2000' }
+const PLAIN: Drawing = { cond: BY_AMOUNT, yes: 'yes', no: 'no' }
 
-/** One thing written so that nobody can read it, and what the model says when it is asked for that. */
-const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string | ((question: string) => string)][] = [
-  ['a comparison', { cond: { ...BY_AMOUNT, op: '高出一截' } }, '>'],
-  ['a missing comparison', { cond: { ...BY_AMOUNT, op: '' } }, JSON.stringify({ ...BY_AMOUNT, op: '大于' })],
-  ['prose', { cond: '这笔钱是不是太多' }, `应该是：${JSON.stringify(BY_AMOUNT)}`],
-  ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, JSON.stringify(BY_AMOUNT)],
-  ['a value that no step gives', { cond: { ...BY_AMOUNT, left: '{{合计}}' } }, JSON.stringify(BY_AMOUNT)],
-  ['the example', { cond: { left: '{{变量名}}', op: '==', right: '比较值' } }, JSON.stringify(BY_AMOUNT)],
-  ['exits', { yes: '金额高', no: '金额低' }, question => (question.includes('金额高') ? '让我想想……\n是' : '**no**')],
-  ['missing exits', { yes: '', no: undefined }, question => (question.includes('「n3」') ? 'yes' : 'no')],
+/** Whether a model is asked about its drawing, and no longer for one. */
+const isAskedAgain = ({ body: { messages } }: ModelRequest): boolean => messages[1]!.content.includes('没说清的地方')
+
+const corrected = (cond: unknown, more = {}) => JSON.stringify({ nodes: [{ key: 'n2', cond }], ...more })
+const EXITS = [
+  { from: 'n2', to: 'n3', fromPort: '是' },
+  { from: 'n2', to: '不办', fromPort: '否' },
 ]
 
-test.each(DOUBTS)(
-  '%s: that is asked for once more, and unanswered it stops the flow',
-  async (_what, drawing, second) => {
-    const { flows, flowAi, ...services } = flowServices()
-    const text = drawn(EXPENSES, { cond: BY_AMOUNT, yes: 'yes', no: 'no', ...drawing })
-    let isAnswered = true
-    await connectModel(services, ({ body: { messages } }) => {
-      if (!messages[0]!.content.includes('没看清')) return text
-      const [, question] = messages[1]!.content.split('【没看清的地方】')
-      return !isAnswered ? '这要看情况' : typeof second === 'string' ? second : second(question)
-    })
-    const inputs = { 清单: rowsOf(EXPENSES) }
-    const clear = await flowAi.plan({ text: EXPENSES.says })
-    expect(clear.questions).toEqual([])
-    expect((await flows.test(flows.save(clear).id, inputs)).vars!.结果).toEqual(wantedOf(EXPENSES))
-    isAnswered = false
+/** One thing written so that nobody can read it, and what the model says when it is asked for that. */
+const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string][] = [
+  ['a comparison', { cond: { ...BY_AMOUNT, op: '高出一截' } }, corrected(BY_AMOUNT)],
+  ['a missing comparison', { cond: { ...BY_AMOUNT, op: '' } }, corrected({ ...BY_AMOUNT, op: '大于' })],
+  ['prose', { cond: '这笔钱是不是太多' }, `应该是：${JSON.stringify({ 标识: 'n2', 条件: '{{item.金额}} > 2000' })}`],
+  ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, corrected(BY_AMOUNT)],
+  ['a value that no step gives', { cond: { ...BY_AMOUNT, left: '{{合计}}' } }, drawn(EXPENSES, PLAIN)],
+  ['the example', { cond: { left: '{{变量名}}', op: '==', right: '比较值' } }, corrected(BY_AMOUNT)],
+  ['exits', { yes: '金额高', no: '金额低' }, JSON.stringify({ edges: EXITS })],
+  ['missing exits', { yes: '', no: undefined }, JSON.stringify({ nodes: [{ key: 'n2', yes: 'n3', no: 'n4' }] })],
+  ['two things at once', { cond: '{{item.金额}} > 2000 && {{item.金额}} < 9999' }, corrected(BY_AMOUNT)],
+  ['one exit for two steps', { yes: '是', no: '是' }, drawn(EXPENSES, PLAIN)],
+  ['several cases', { yes: '高', no: '中' }, JSON.stringify({ nodes: [], edges: EXITS })],
+]
+
+test.each(DOUBTS)('%s: its model corrects that, and otherwise it stops the flow', async (_what, drawing, second) => {
+  const { flows, flowAi, ...services } = flowServices()
+  const text = drawn(EXPENSES, { ...PLAIN, ...drawing })
+  const replies = [second, '这要看情况', text]
+  await connectModel(services, request => (isAskedAgain(request) ? replies.shift()! : text))
+  const inputs = { 清单: rowsOf(EXPENSES) }
+  const clear = await flowAi.plan({ text: EXPENSES.says })
+  expect(clear.questions).toEqual([])
+  expect((await flows.test(flows.save(clear).id, inputs)).vars!.结果).toEqual(wantedOf(EXPENSES))
+  for (const _unanswered of replies.slice()) {
     const open = await flowAi.plan({ text: EXPENSES.says })
     expect(open.questions).toEqual([expect.stringMatching(/^第 2 步（报销超过2000的要主管审批）没有说清：/)])
     expect(await flows.test(flows.save(open).id, inputs)).toMatchObject({ ok: false, vars: { 结果: [] } })
-  },
-)
+  }
+})
 
 test('what no step gives is the user’s to fill in, where the model says so when it is asked', async () => {
   const { flows, flowAi, ...services } = flowServices()
   const cond = { left: '{{模式}}', op: '==', right: '快速' }
-  await connectModel(services, ({ body: { messages } }) =>
-    messages[0]!.content.includes('没看清') ? JSON.stringify(cond) : drawn(EXPENSES, { cond, yes: '是', no: '否' }),
+  await connectModel(services, request =>
+    isAskedAgain(request) ? corrected(cond, { inputs: ['模式'] }) : drawn(EXPENSES, { ...PLAIN, cond }),
   )
   const { id } = flows.save(await flowAi.plan({ text: '快速模式就先办' }))
   expect(flows.inputNames(flows.existing(id))).toEqual(['清单', '模式'])
@@ -186,20 +196,53 @@ test('a unit to compare with is asked about, and stays where the values have it 
   const { flows, flowAi, ...services } = flowServices()
   const cond = { left: '{{item.加班}}', op: '>', right: '2小时' }
   let second = ''
-  await connectModel(services, ({ body: { messages } }) =>
-    messages[0]!.content.includes('没看清') ? second : drawn(EXPENSES, { cond, yes: 'yes', no: 'no' }),
-  )
+  await connectModel(services, request => (isAskedAgain(request) ? second : drawn(EXPENSES, { ...PLAIN, cond })))
   const went = async (hours: unknown[]) => {
     const { id } = flows.save(await flowAi.plan({ text: '加班2小时以上的给餐补' }))
     const { error, vars } = await flows.test(id, { 清单: hours.map(加班 => ({ 加班 })) })
     return error || vars!.结果
   }
   const wanted = [{ 办理: '办' }, { 办理: '不办' }]
-  second = JSON.stringify({ ...cond, right: 2 })
+  second = corrected({ ...cond, right: 2 })
   expect(await went([3, 1])).toEqual(wanted)
-  second = JSON.stringify(cond)
+  second = corrected(cond)
   expect(await went(['3小时', '1小时'])).toEqual(wanted)
   expect(await went([3, 1])).toContain('不是明确的数字')
+})
+
+test('a word that is looked for in a model’s prose is asked about: the run then goes by what the answer comes to', async () => {
+  const { flows, flowAi, ...services } = flowServices()
+  const search = { left: '{{风险}}', op: 'contains', right: '高' }
+  const nodes = [
+    { key: 'n1', kind: 'llm', label: '评估', prompt: '评估风险', outputVar: '风险' },
+    ...JSON.parse(drawn(EXPENSES, { ...PLAIN, cond: search })).nodes.slice(1),
+  ]
+  const edges = [{ from: 'n1', to: 'n2' }, ...EXITS]
+  let second = ''
+  await connectModel(services, request => {
+    const [system] = request.body.messages.map(({ content }) => content)
+    if (isAskedAgain(request)) return second
+    if (system.includes('编排规划器')) return JSON.stringify({ nodes, edges })
+    return system.startsWith('你只做判断') ? '否' : '风险不高'
+  })
+  const went = async () => {
+    const { vars } = await flows.test(flows.save(await flowAi.plan({ text: '风险高就先办' })).id)
+    return vars!.办理
+  }
+  second = corrected({ ...search, op: '==' })
+  expect(await went()).toBe('不办')
+  second = corrected(search)
+  expect(await went()).toBe('办')
+})
+
+test('a tool’s result becomes a table where the order wants a file', async () => {
+  const { flows, flowAi, out, ...services } = flowServices()
+  addScript(services, '汇总', "return { rows: [{ 部门: '行政', 合计: 120.5 }] }")
+  const file = { path: '{{月份}}汇总.csv', contentPath: 'rows' }
+  await connectModel(services, [JSON.stringify({ nodes: [{ tool: '汇总', file }], inputs: ['月份'] })])
+  const { id } = flows.save(await flowAi.plan({ text: '把报销按部门汇总，给我一张表' }))
+  expect(await flows.test(id, { 月份: '5月' })).toMatchObject({ ok: true })
+  expect(readFileSync(join(out, '5月汇总.csv'), 'utf8')).toBe('\ufeff部门,合计\r\n行政,120.5\r\n')
 })
 
 test.each([
@@ -213,34 +256,11 @@ test.each([
   ],
 ])('%s: a branch is asked where it leads', async (_what, edges) => {
   const { flows, flowAi, ...services } = flowServices()
-  const drawing = { ...JSON.parse(drawn(EXPENSES, { cond: BY_AMOUNT, yes: 'yes', no: 'no' })), edges }
-  await connectModel(services, ({ body: { messages } }) =>
-    messages[0]!.content.includes('没看清') ? '{"是":"n3","否":"不办"}' : JSON.stringify(drawing),
-  )
+  const drawing = { ...JSON.parse(drawn(EXPENSES, PLAIN)), edges }
+  await connectModel(services, request => JSON.stringify(isAskedAgain(request) ? { edges: EXITS } : drawing))
   const plan = await flowAi.plan({ text: EXPENSES.says })
   const run = await flows.test(flows.save(plan).id, { 清单: rowsOf(EXPENSES) })
   expect(run.vars!.结果).toEqual(wantedOf(EXPENSES))
-})
-
-test.each([
-  ['two things at once', { cond: '{{item.金额}} > 2000 && {{item.金额}} < 9999' }],
-  ['one exit for two steps', { yes: '是', no: '是' }],
-  ['several cases', { yes: '高', no: '中' }],
-])('a branch with %s is drawn anew, or stops the flow', async (_what, drawing) => {
-  const { flows, flowAi, ...services } = flowServices()
-  const plain: Drawing = { cond: BY_AMOUNT, yes: 'yes', no: 'no' }
-  let second = drawn(EXPENSES, plain)
-  await connectModel(services, ({ body: { messages } }) => {
-    if (messages[0]!.content.includes('没看清')) return 'yes'
-    return messages[1]!.content.includes('你上一次画的图里') ? second : drawn(EXPENSES, { ...plain, ...drawing })
-  })
-  const went = async () => {
-    const run = await flows.test(flows.save(await flowAi.plan({ text: EXPENSES.says })).id, { 清单: rowsOf(EXPENSES) })
-    return run.ok && run.vars!.结果
-  }
-  expect(await went()).toEqual(wantedOf(EXPENSES))
-  second = '抱歉'
-  expect(await went()).toBe(false)
 })
 
 /** What a flow asks a model while it runs, by what it is to look for. */
@@ -303,9 +323,8 @@ test.each(ANSWERS)('a model’s answer is held against %j as it is meant', async
 test('a repair is read alike, and what it leaves unclear stops the flow until somebody has seen to it', async () => {
   const { flows, flowAi, ...services } = flowServices()
   const inputs = { 清单: rowsOf(EXPENSES) }
-  const flow = { cond: BY_AMOUNT, yes: 'yes', no: 'no' }
-  let text = drawn(EXPENSES, { ...flow, cond: { ...BY_AMOUNT, op: '高出一截' } })
-  await connectModel(services, ({ body }) => (body.messages[0]!.content.includes('没看清') ? '不好说' : text))
+  let text = drawn(EXPENSES, { ...PLAIN, cond: { ...BY_AMOUNT, op: '高出一截' } })
+  await connectModel(services, request => (isAskedAgain(request) ? '不好说' : text))
   const { id } = flows.save(await flowAi.plan({ text: EXPENSES.says }))
   text = JSON.stringify({ nodes: [{ key: 'n3', set: [{ name: '办理', value: '办' }] }] })
   const failed = await flowAi.repair({ id, inputs })

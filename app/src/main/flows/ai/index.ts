@@ -1,9 +1,9 @@
 /**
  * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how, and what each tool gives
- * back (`tool-returns.ts`). `own-words.ts` reads by what the drawing decides, and asks again for what nobody can read;
- * what stays open is drawn anew once. `build.ts` makes a graph of the rest, whatever it is, for which `reply-fields.ts`
- * reads each step and `reply-nodes.ts` makes a node of it. Of a repair, `corrections.ts` keeps only what was really
- * changed.
+ * back (`tool-returns.ts`). Each step that it writes is brought into one form (`written-steps.ts`), and all of them with
+ * their links into one drawing (`drawing.ts`), which has what a correction leaves out too. `drawing-doubts.ts` reads by
+ * what it decides, and has its model correct once what nobody can read. `build.ts` makes a graph of the rest, whatever it
+ * is. Of a repair, `corrections.ts` keeps only what was really changed.
  */
 
 import type { FlowValues, FlowView } from '../../../shared/flows'
@@ -19,14 +19,13 @@ import type { FlowsService } from '..'
 import { acts } from '../acting-tools'
 import type { Ai } from '../run/state'
 import type { Fields } from '../text'
-import { build, readGraph } from './build'
+import { build } from './build'
 import { changesBetween } from './changes'
-import { completed } from './completion'
 import { applyCorrection } from './corrections'
+import { drawingOf, readDrawing, readGraph } from './drawing'
+import { withoutDoubts } from './drawing-doubts'
 import { type FoundTool, namedTool, similarTool } from './matching'
-import { type Drawing, inOwnWords } from './own-words'
-import { DOUBT_SYSTEM, doubtPrompt, planPrompt, redrawPrompt, repairPrompt, systemPrompt } from './prompts'
-import { labelIn, nodesIn } from './reply-fields'
+import { planPrompt, repairPrompt, systemPrompt } from './prompts'
 import { returnsOf } from './tool-returns'
 
 const TEXT_MAX = 8000
@@ -87,24 +86,17 @@ export class FlowAiService {
       throw new Error('还没有可用工具：请先到「🔧 工具列表」里做好工具（或点 AI 生成工具），再回来生成编排')
     }
     const { modelId: chosen } = request
-    const draw = async (user: string) => {
-      const answer = await ai.ask({ modelId: chosen, system: systemPrompt(), user })
-      const { object: drawn, cut } = readGraph(answer.text)
-      if (cut) throw new Error(UNFINISHED_REPLY)
-      if (!drawn) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
-      const ask = doubts(ai, { modelId: chosen, order: text, drawing: answer.text })
-      return { answer, reply: await inOwnWords(drawn, { ask }) }
-    }
-    const user = planPrompt(catalog, text)
-    const first = await draw(user)
-    const open = doubtsIn(first.reply)
-    const second = open.length > 0 && (await draw(`${user}\n\n${redrawPrompt(open)}`).catch(() => undefined))
-    const { answer, reply } = second && doubtsIn(second.reply).length < open.length ? second : first
+    const question = { modelId: chosen, system: systemPrompt(), user: planPrompt(catalog, text) }
+    const answer = await ai.ask(question)
+    const { object: drawn, cut } = readGraph(answer.text)
+    if (cut) throw new Error(UNFINISHED_REPLY)
+    if (!drawn) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
+    const drawing = await withoutDoubts(readDrawing(drawn), aboutIt(ai, question, answer.text))
     const tools = this._usableTools()
     // "归档合同" is no other word for "删除合同", however much of it is the same.
     const harmless = tools.filter(tool => !this._acts(tool))
     const findTool = (said: string) => namedTool(tools, said) ?? similarTool(harmless, said)
-    const plan = build(reply, { text, findTool })
+    const plan = build(drawing, { text, findTool })
     const untold = tools.slice(CATALOG_MAX).map(tool => tool.name)
     if (untold.length > 0) {
       plan.warnings.push(`工具太多，只告诉了大模型前 ${CATALOG_MAX} 个，它不知道还有：${untold.join('、')}`)
@@ -155,13 +147,13 @@ export class FlowAiService {
       round++
       shown = flows.get(id) ?? shown
       const user = repairPrompt(catalog, shown, result, history)
-      const answer = await ai.ask({ modelId, system: systemPrompt(), user, signal }).catch(errorText)
+      const question = { modelId, system: systemPrompt(), user, signal }
+      const answer = await ai.ask(question).catch(errorText)
       signal.throwIfAborted()
       if (typeof answer === 'string') {
         return { ...outcome(false, `第 ${round} 次修复没成功：调模型出错（${answer}）`), error: answer }
       }
-      const ask = doubts(ai, { modelId, order: shown.desc || shown.name, drawing: answer.text, signal })
-      const saved = await this._saveCorrection(shown, answer.text, round, ask)
+      const saved = await this._saveCorrection(shown, answer.text, round, aboutIt(ai, question, answer.text))
       if (typeof saved === 'string') {
         history.push(saved)
         continue
@@ -181,7 +173,7 @@ export class FlowAiService {
   }
 
   /** A text says why nothing was saved. */
-  private async _saveCorrection(shown: FlowView, text: string, round: number, ask: Drawing['ask']) {
+  private async _saveCorrection(shown: FlowView, text: string, round: number, ask: ReturnType<typeof aboutIt>) {
     const { flows, tools } = this._deps
     const { object: drawn, cut } = readGraph(text)
     if (cut) return UNFINISHED_REPLY
@@ -194,12 +186,12 @@ export class FlowAiService {
       return tool ? { tool, how: 'id 一致' } : undefined
     }
     try {
-      const whole = completed(await inOwnWords(drawn, { shown, ask }), shown)
-      const built = build(whole, { findTool, shown })
+      const drawing = await withoutDoubts(readDrawing(drawn, drawingOf(shown)), ask)
+      const built = build(drawing, { findTool })
       const { questions, warnings, matched, unmatched } = built
       if (unmatched.length > 0) return `模型给的工具名对不上工具库：${unmatched.join('、')}`
       const stored = this._stored(shown.id)
-      const graph = applyCorrection({ given: nodesIn(whole), built, shown, stored, getTool: id => tools.get(id) })
+      const graph = applyCorrection({ given: drawing.steps, built, shown, stored, getTool: id => tools.get(id) })
       return { saved: flows.save({ ...stored, ...graph }), questions, warnings, matched }
     } catch (error) {
       return `第 ${round} 轮改完存不进去：${errorText(error)}`
@@ -227,15 +219,11 @@ export class FlowAiService {
   }
 }
 
-/** What isn't clear in a drawing, its model is asked with the drawing before it. */
-/** What no answer about a step alone has put right, such as three ways out of a branch. */
-const doubtsIn = (reply: Fields): string[] =>
-  nodesIn(reply).flatMap(step => (step.unclear ? `- 「${labelIn(step)}」：${step.unclear}` : []))
-
-const doubts =
-  (ai: Ai, { drawing, order, ...means }: { modelId?: string; order: string; drawing: string; signal?: AbortSignal }) =>
-  async (question: string): Promise<string> =>
-    (await ai.ask({ ...means, system: DOUBT_SYSTEM, user: doubtPrompt(order, drawing, question) })).text
+/** Puts a question about a drawing to the model that has given it. */
+const aboutIt = (ai: Ai, asked: Parameters<Ai['ask']>[0], drawing: string) => async (question: string) => {
+  const user = `${asked.user}\n\n【你画的编排图】\n${drawing.slice(0, 20_000)}\n\n${question}`
+  return (await ai.ask({ ...asked, user })).text
+}
 
 function waitingFor(steps: readonly ActingStep[]): string {
   const names = steps.map(({ label, toolName }) => `${label}（${toolName}）`)

@@ -36,9 +36,9 @@ export const systemPrompt = (): string =>
 3. 循环默认处理整份集合，用户只要前几项时写 maxItems（maxIter 只限制 while 循环的轮数）；循环不能嵌套；需要两层时，在外层循环里放一个 AI 节点或工具节点来处理内层。
 4. 引用：前面节点存的变量写 {{变量名}}；上一步的原始结果写 {{last}}；需要用户填的内容（文件名、模式、路径等）写 {{用户输入名}}，并写进 inputs，它会成为这条编排的输入。清单里的 returns 是工具给出的结果：store 的字段路径和 {{last.字段}} 只能用其中写明的字段，没有写明时把路径留空、存整个结果；条件和后面的步骤只能用确实存过的变量。
 5. 参数名必须和工具清单里声明的完全一致；用户没给值的必填参数留空，并写进 questions。
-6. 通知、回传、把结果返回给前端这类动作，用一个 vars 节点把内容组装成一个变量（例如 结果摘要），不要编造工具。写文件不同：vars 节点写不出文件，用户要存成文件而清单里没有能写文件的工具时，在 questions 里写明「没有写文件的工具，结果只留在变量里」。
+6. 通知、回传、把结果返回给前端这类动作，用一个 vars 节点把内容组装成一个变量（例如 结果摘要），不要编造工具。写文件不同：vars 节点写不出文件，而工具节点能把自己的结果存成文件，加上 "file": {"path": "文件名.csv", "contentPath": "结果里的字段路径，留空表示整个结果"} 就行（列表存成 .csv 就是表格）。用户要的文件不是某个工具的结果，清单里又没有能写文件的工具时，在 questions 里写明「没有写文件的工具，结果只留在变量里」。
 7. 确定不了的参数值写空字符串，绝不编造路径或文件名。
-8. 条件的 op 只能是：${OPS.join(' ')}。要按 AI 的回答决定走哪边时用 truthy 或 falsy，平台会让它明确给出是或否；不要用 contains 找“合格”这样的字，“不合格”里也有它。要拿 AI 的回答比大小时，让它只输出一个阿拉伯数字。
+8. 条件的 op 只能是：${OPS.join(' ')}。要按 AI 的回答决定走哪边时用 truthy 或 falsy，平台会让它明确给出是或否；不要用 contains 找“合格”“高”这样的字，“不合格”“不高”里也有它；有几种结果时让它只输出其中一个词，再用 == 比较。要拿 AI 的回答比大小时，让它只输出一个阿拉伯数字。
 9. 每个节点都要有 label：用户看得懂的${wantedLanguage()}动作名。
 10. 要累积循环每一轮的结果，用循环节点的 collect；不要在循环体里用 vars 节点给同名变量赋值，收集结果会覆盖它。
 11. 输出必须是合法 JSON：不要注释，不要多余的逗号。`)
@@ -52,10 +52,17 @@ ${text}
 
 按系统提示的 JSON 结构输出这张编排图。`
 
-export const redrawPrompt = (doubts: readonly string[]): string =>
-  `你上一次画的图里有没说清的地方：
+const REST_STAYS = '没写进 nodes 的步骤会原样保留；确实要去掉的步骤，把它的 key 写进 "remove": ["key"]。'
+
+/** What a drawing leaves open is corrected in the same form as a flow that fails. */
+export const correctionPrompt = (doubts: readonly string[], names: readonly string[]): string =>
+  `【图里没说清的地方】
 ${doubts.join('\n')}
-请改正，重新输出整张图。${ONE_AT_A_TIME}`
+
+请改正这些地方，只输出要改的步骤和从它们出发的连线，JSON 结构不变，例如：
+{"nodes": [{"key": "n3", "cond": {"left": "{{变量名}}", "op": "==", "right": "比较值"}}], "edges": [{"from": "n3", "to": "n4", "fromPort": "yes"}]}
+${REST_STAYS}${ONE_AT_A_TIME}
+条件的 op 只能是：${OPS.join(' ')}。能用的变量有：${names.join('、')}；运行前由用户填写的，把名称也写进 "inputs": ["名称"]。`
 
 export const repairPrompt = (catalog: ToolCatalogEntry[], flow: FlowRecord, run: FlowRunResult, history: string[]) =>
   `【可用工具清单】
@@ -68,19 +75,7 @@ ${JSON.stringify(flowForAi(flow))}
 ${evidence(flow, run, history)}
 
 请输出修正后的完整编排 JSON（结构同一条编排：name/desc/nodes/edges/entry/questions）。只改出错的地方，能跑通就行。
-没写进 nodes 的步骤会原样保留；确实要去掉的步骤，把它的 key 写进 "remove": ["key"]。`
-
-export const DOUBT_SYSTEM = '你画的编排图里有一处没看清。只回答被问到的这一处，不要解释，不要重画。'
-
-export const doubtPrompt = (order: string, drawing: string, question: string): string =>
-  `【用户描述的流程】
-${order}
-
-【你画的编排图】
-${drawing.slice(0, 20_000)}
-
-【没看清的地方】
-${question}`
+${REST_STAYS}`
 
 export function argumentText({ from, value, inputName, nodeId, path = '' }: FlowParamBinding): string {
   if (from === 'input') return `{{${inputName}}}`

@@ -1,4 +1,4 @@
-/** The steps of a model's reply, made into nodes of a flow. What is missing is filled in, and the user is asked. */
+/** The steps of a drawing, made into nodes of a flow. What is missing is filled in, and the user is asked. */
 
 import {
   type BranchNode,
@@ -27,15 +27,15 @@ import { withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
 import { cutTo, type Fields } from '../text'
 import { type FoundTool, matchParam } from './matching'
-import { argsOf, itemsOf, kindMeant, labelIn, modeMeant, storeOf, varName } from './reply-fields'
 import { mayGive } from './tool-returns'
+import { modeMeant, type Step, varName } from './written-steps'
 
-/** What all nodes of one reply are read with. */
+/** What a node is read with. */
 export interface Reading extends PlanNotices {
   findTool(said: string): FoundTool | undefined
   nameOf: typeof varName
-  /** Empty for a key that no node has so far. */
-  idOf(key: unknown): string
+  /** The ids of the nodes whose results it may take. */
+  known: readonly string[]
   /** The variables that some node sets. */
   produced: ReadonlySet<string>
 }
@@ -53,11 +53,11 @@ function fewest(items: Fields[], max: number, which: string, { warnings }: Readi
 }
 
 /** `step` is how the notices name the node's place. */
-type Convert<Node> = (given: Fields, base: NodeBase, step: string, reading: Reading) => Node
+type Convert<Node> = (given: Step, base: NodeBase, step: string, reading: Reading) => Node
 
 const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
   const { questions, nameOf } = reading
-  const said = cutTo(given.tool || given.toolId || given.fn || given.fnName || given.action, 120)
+  const said = cutTo(given.tool, 120)
   const found = reading.findTool(said)
   if (!found) {
     const wanted = said || base.label
@@ -72,7 +72,7 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
   if (score) reading.warnings.push(`${step}的「${said}」是按名称相近匹配到工具「${tool.name}」的，请在画布上确认一眼`)
 
   const which = `${step}（${tool.name}）`
-  const vars = fewest(storeOf(given), STORE_MAX, which, reading)
+  const vars = fewest(given.store ?? [], STORE_MAX, which, reading)
     .map(({ name, path, field }) => ({ name: nameOf(name, ''), path: cutTo(path || field, 120) }))
     .filter(({ name }) => name)
   for (const { name, path } of vars) {
@@ -83,9 +83,14 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
     ...base,
     kind: 'tool',
     toolId: tool.id,
-    inputs: inputsFor(tool, argsOf(given), which, reading),
-    store: { vars },
+    inputs: inputsFor(tool, given.args ?? {}, which, reading),
+    store: { vars, ...fileIn(given) },
   }
+}
+
+function fileIn({ file }: Step): Pick<ToolNode['store'], 'file'> {
+  const { path, contentPath } = typeof file === 'string' ? { path: file } : fieldsOf(file)
+  return path ? { file: { path: cutTo(path, 500), contentPath: cutTo(contentPath, 120) } } : {}
 }
 
 /** What the tool needs and the reply doesn't say, the user will be asked for. */
@@ -106,8 +111,8 @@ function inputsFor(tool: ToolView, args: Fields, which: string, reading: Reading
   ]
 }
 
-const upstream = ({ nodeId, key, path }: Fields, { idOf }: Reading) =>
-  ({ from: 'node', nodeId: idOf(nodeId || key), path: cutTo(path, 120) }) as const
+const upstream = ({ nodeId, key, path }: Fields, { known }: Reading) =>
+  ({ from: 'node', nodeId: known.find(id => id === (nodeId || key)) ?? '', path: cutTo(path, 120) }) as const
 
 function sourceOf(value: unknown, param: string, reading: Reading): Omit<FlowParamBinding, 'param'> {
   const { nameOf, produced } = reading
@@ -128,7 +133,7 @@ function sourceOf(value: unknown, param: string, reading: Reading): Omit<FlowPar
 
 const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
   const which = `${step}（${base.label}）`
-  const set = fewest(itemsOf(given), VARS_PER_NODE, which, reading)
+  const set = fewest(given.set ?? [], VARS_PER_NODE, which, reading)
     .map((item): FlowVariable => {
       const name = reading.nameOf(item.name, '')
       if (item.from === 'node') return { name, ...upstream(item, reading) }
@@ -149,8 +154,8 @@ const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
 
 const LATEST = '{{last}}'
 
-/** As `own-words.ts` has read it. */
-function conditionIn({ cond }: Fields): FlowCondition {
+/** As `drawing-doubts.ts` has read it. */
+function conditionIn({ cond }: Step): FlowCondition {
   const { left, op, right } = fieldsOf(cond)
   return { left: cutTo(left, 200) || LATEST, op: operatorOf(op), right: cutTo(right, 200) }
 }
@@ -182,8 +187,8 @@ function roundsOf(given: unknown, usual: number): number {
   return withinRounds(Number.isNaN(count) ? usual : count)
 }
 
-function collectionOf(given: Fields, which: string, reading: Reading): Pick<LoopNode, 'list' | 'maxItems'> {
-  const list = fitted(textOrJson(given.list || given.over || given.items).trim(), LIST_MAX, `${which}的集合`, reading)
+function collectionOf(given: Step, which: string, reading: Reading): Pick<LoopNode, 'list' | 'maxItems'> {
+  const list = fitted(textOrJson(given.list).trim(), LIST_MAX, `${which}的集合`, reading)
   if (!list) {
     reading.questions.push(`${which}没说要遍历哪个集合：已先按「上一步结果」循环，请在画布上改成真正的集合变量`)
   }
@@ -198,7 +203,7 @@ function collectionOf(given: Fields, which: string, reading: Reading): Pick<Loop
 const modelNode: Convert<ModelNode> = (given, base, step, reading) => {
   const { questions, nameOf } = reading
   const which = `${step}（${base.label}）`
-  const asked = inWords(given.prompt || given.question || given.task)
+  const asked = inWords(given.prompt)
   const prompt = fitted(asked, PROMPT_MAX, `${which}的提示词`, reading).trim()
   if (!prompt) {
     questions.push(`${step}（${base.label}）没写让 AI 做什么：已先放一个通用提示词，请在画布上改成你真正要它做的事`)
@@ -216,18 +221,17 @@ const modelNode: Convert<ModelNode> = (given, base, step, reading) => {
 
 const CONVERT = { tool: toolNode, vars: varsNode, branch: branchNode, loop: loopNode, llm: modelNode }
 
-export function convertNode(given: Fields, id: string, position: number, reading: Reading): FlowNode {
+export function convertNode(given: Step, position: number, reading: Reading): FlowNode {
+  const { key: id, kind, unclear, onError } = given
   const step = `第 ${position} 步`
-  const label = labelIn(given) || step
-  const unclear = cutTo(given.unclear, UNCLEAR_MAX)
   const base = {
     id,
-    label,
+    label: given.label || step,
     disabled: false,
     x: 0,
     y: 0,
-    ...(unclear && { unclear }),
-    onError: onErrorOf(given.onError),
+    ...(unclear && { unclear: cutTo(unclear, UNCLEAR_MAX) }),
+    onError: onErrorOf(onError),
   }
-  return CONVERT[kindMeant(given)](given, base, step, reading)
+  return CONVERT[kind](given, base, step, reading)
 }

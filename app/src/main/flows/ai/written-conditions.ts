@@ -1,13 +1,12 @@
 /** How a model writes what a branch or a loop goes by, and what it means. */
 import { type FlowCondition, isBySize, needsRight, OP_WORDS, OPS } from '../../../shared/flows'
 import { isRecord, textOrJson } from '../../../shared/json'
-import { choiceIn, clearChoice, type Words, YES_OR_NO } from '../../../system/choices'
-import { inWords, readObject } from '../../../system/model-replies'
+import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
+import { inWords } from '../../../system/model-replies'
 import { asDates, isFigure } from '../figures'
 import { headOf, namesIn } from '../templates'
-import type { Fields } from '../text'
-import { graphIn } from './own-keys'
-import { firstSaid, isSaid } from './reply-fields'
+import { type Fields, firstSaid, isSaid } from '../text'
+import { wordVerdict } from '../verdicts'
 
 type Operator = FlowCondition['op']
 
@@ -31,11 +30,7 @@ const OPERATORS = Object.fromEntries(
   OPS.map(op => [op, `${OP_WORDS[op]}|${ALSO[op]}|${ALSO[op].replaceAll(' ', '')}`]),
 ) as Words<Operator>
 
-const LEFT = ['left', 'field', 'variable', 'var', 'subject']
-const OPERATOR = ['op', 'operator', 'comparator', 'comparison']
-const RIGHT = ['right', 'compare', 'target', 'threshold', 'expected']
-
-interface Written {
+export interface Written {
   left: string
   op: unknown
   right: string
@@ -47,19 +42,19 @@ function partsOf(text: string): Written | undefined {
   return op ? { left: left.trim(), op, right: right.trim() } : undefined
 }
 
-function conditionIn(step: Fields): Written {
-  const given = firstSaid(step, ['cond', 'condition']) ?? step
+/** Some models write it into the step itself. Nothing where there is none. */
+export function writtenCondition(step: Fields): Written | undefined {
+  const given = isSaid(step.cond) ? step.cond : step
   if (!isRecord(given)) return partsOf(textOrJson(given)) ?? { left: textOrJson(given), op: undefined, right: '' }
-  const [named, op] = [firstSaid(given, LEFT), firstSaid(given, OPERATOR)]
-  const right = firstSaid(given, RIGHT) ?? (named === undefined ? '' : given.value)
-  const left = textOrJson(named ?? given.value).trim()
+  const { op, value } = given
+  const named = firstSaid(given, ['left', 'field'])
+  const right = firstSaid(given, ['right', 'target']) ?? (named === undefined ? '' : value)
+  const left = textOrJson(named ?? value).trim()
   if (!left && given !== step && Object.values(given).some(Array.isArray))
     return { left: textOrJson(given), op, right: '' }
+  if (!left && !isSaid(op) && !isSaid(right)) return undefined
   return (isSaid(right) ? undefined : partsOf(left)) ?? { left, op, right: textOrJson(right).trim() }
 }
-
-/** Several comparisons, joined in whichever way. */
-const isJoined = ({ left, right }: Written): boolean => /&&|\|\||^[[{](?!\{)/.test(left + right)
 
 const NOTHING = /^(?:|null|none|undefined|空|""|'')$/i
 
@@ -76,64 +71,56 @@ export interface Names {
   /** What the steps give to later ones. */
   made: ReadonlySet<string>
   /** What the user fills in, where the model has said so. */
-  inputs?: readonly string[]
+  inputs?: readonly string[] | undefined
+  /** What models write in prose. */
+  prose: readonly string[]
+}
+
+export interface Read {
+  cond: FlowCondition
+  /** Why nobody can go by it. */
+  unclear?: string
+  /** Worth a question, though it holds as it is. */
+  doubt?: string | undefined
 }
 
 /** Some models copy it from their prompt. */
 const EXAMPLE = '变量名'
 
-/** A text says what isn't clear. */
-function readCondition({ left, op: given, right }: Written, { made, inputs }: Names): FlowCondition | string {
-  if (!left) return '没说判断什么'
+export function readCondition({ left, op: given, right }: Written, names: Names): Read {
+  const unclear = (why: string): Read => ({ cond: { left, op: 'truthy', right }, unclear: why })
+  if (/&&|\|\||^[[{](?!\{)/.test(left + right)) return unclear('一次只能判断一件事，请拆成几个条件分支')
+  if (!left) return unclear('没说判断什么')
   const op = isSaid(given) ? choiceIn(given, OPERATORS) : right ? undefined : 'truthy'
-  if (!op) return `看不出怎么比较（写的是「${inWords(given)}」）`
-  const isMade = (name: string) => made.has(headOf(name))
+  if (!op) return unclear(`看不出怎么比较（写的是「${inWords(given)}」）`)
+  const isMade = (name: string) => names.made.has(headOf(name))
   const subject = withBraces(left, () => true)
-  const unknown = namesIn(subject).find(name => !isMade(name) && (name === EXAMPLE || inputs?.includes(name) === false))
-  if (unknown) return `按「${unknown}」判断，但没有哪一步给出它`
-  if (!needsRight(op)) return { left: subject, op, right: '' }
+  const isUnknown = (name: string) => !isMade(name) && (name === EXAMPLE || names.inputs?.includes(name) === false)
+  const unknown = namesIn(subject).find(isUnknown)
+  if (unknown) return unclear(`按「${unknown}」判断，但没有哪一步给出它`)
+  if (!needsRight(op)) return { cond: { left: subject, op, right: '' } }
   // People write "是" and "√" in the place of true.
-  const verdict = (op === '==' || op === '!=') && /^(?:true|false)$/i.test(right) && right.toLowerCase()
-  if (verdict) return { left: subject, op: (verdict === 'true') === (op === '==') ? 'truthy' : 'falsy', right: '' }
+  const isEqual = op === '=='
+  if ((isEqual || op === '!=') && /^(?:true|false)$/i.test(right)) {
+    return { cond: { left: subject, op: /true/i.test(right) === isEqual ? 'truthy' : 'falsy', right: '' } }
+  }
   if (NOTHING.test(right)) {
-    if (op !== '==' && op !== '!=') return '没写和什么比较'
-    return { left: subject, op: op === '==' ? 'isEmpty' : 'notEmpty', right: '' }
+    if (!isEqual && op !== '!=') return unclear('没写和什么比较')
+    return { cond: { left: subject, op: isEqual ? 'isEmpty' : 'notEmpty', right: '' } }
   }
   const isName = (name: string) => isMade(name) && (name.includes('.') || isBySize(op))
-  return { left: subject, op, right: withBraces(right, isName) }
+  const cond = { left: subject, op, right: withBraces(right, isName) }
+  return { cond, doubt: doubtOf(cond, names.prose) }
 }
 
-/** "30天": the variable may have plain numbers, hours, or the same unit. */
-function unitIn({ op, right }: FlowCondition): string | undefined {
-  const isClear = !isBySize(op) || !/^\d/.test(right) || isFigure(right) || asDates(right, right) !== undefined
-  return isClear ? undefined : `要和「${right}」比大小，而变量的值可能不带单位：不带时请换算好，只写数字`
-}
-
-function questionFor(doubt: string, { made }: Names): string {
-  const known = `前面的步骤给出的变量有：${[...made].join('、')}；运行前由用户填写的，写用户要填的名称`
-  const form = `{"left":"{{${EXAMPLE}}}","op":"比较方式","right":"比较值"}`
-  return `${doubt}。${known}。请只输出这一步的条件：${form}，op 只能是 ${OPS.join(' ')}。`
-}
-
-/** The step with its condition as it is stored. `ask` puts a question about this step to the model that has drawn it. */
-export async function withCondition(
-  step: Fields,
-  { mayBeSilent, ...names }: Names & { mayBeSilent: boolean },
-  ask: (question: string) => Promise<string>,
-): Promise<Fields> {
-  const written = conditionIn(step)
-  if (mayBeSilent && !written.left && !isSaid(written.op)) return step
-  const unclearly = (unclear: string) => ({ ...step, cond: { ...written, op: 'truthy' }, unclear })
-  if (isJoined(written)) return unclearly('一次只能判断一件事，请拆成几个条件分支')
-  const { word, isUnclear } = await clearChoice({ op: written.op }, { field: 'op', words: OPERATORS }, ask)
-  const first = readCondition({ ...written, op: word ?? written.op }, names)
-  const doubt = typeof first === 'string' ? first : unitIn(first)
-  if (!doubt) return { ...step, cond: first }
-  if (isUnclear) return unclearly(doubt)
-  const answer = readObject(await ask(questionFor(doubt, names)).catch(() => ''), 'last').object
-  const second = answer && conditionIn({ cond: graphIn(answer) })
-  // What no step gives then is the user's to fill in.
-  const clear = second && !isJoined(second) ? readCondition(second, { made: names.made }) : first
-  const cond = typeof clear === 'string' ? first : clear
-  return typeof cond === 'string' ? unclearly(cond) : { ...step, cond }
+function doubtOf({ left, op, right }: FlowCondition, prose: readonly string[]): string | undefined {
+  // The variable may have plain numbers, hours, or the same unit.
+  if (isBySize(op) && /^\d/.test(right) && !isFigure(right) && !asDates(right, right)) {
+    return `要和「${right}」比大小，而变量的值可能不带单位：不带时请换算好，只写数字`
+  }
+  const isSearch = op === 'contains' || op === 'notContains'
+  const isInProse = namesIn(left).some(name => prose.includes(name)) || /^\p{Script=Han}$/u.test(right)
+  // Whether it says yes or no, a run asks the model itself.
+  if (!isSearch || !isInProse || wordVerdict(right) !== undefined) return undefined
+  return `在「${left}」里找「${right}」这几个字，“不${right}”里也有它：要看结论，请用 == 比较；真的要找这几个字，就照原样再写一遍`
 }

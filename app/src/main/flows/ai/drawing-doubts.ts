@@ -1,0 +1,92 @@
+/**
+ * By what a drawn flow decides, in the flow's own words. What nobody can read of that, the model which has drawn it is asked
+ * to correct. Where this brings nothing, the step says so in `unclear`, and no run goes past it.
+ */
+import { isDeepStrictEqual as isEqual } from 'node:util'
+import type { FlowEdge } from '../../../shared/flows'
+import { nodeOf } from '../../../shared/flows/links'
+import { isRecord } from '../../../shared/json'
+import { textsIn } from '../../../system/model-replies'
+import { headOf, withNames } from '../templates'
+import { type Drawing, type Link, readDrawing, readGraph } from './drawing'
+import { correctionPrompt } from './prompts'
+import { type Names, type Read, readCondition } from './written-conditions'
+import { modeMeant, namesGiven, type Step } from './written-steps'
+
+export async function withoutDoubts(drawing: Drawing, ask: (request: string) => Promise<string>): Promise<Drawing> {
+  const first = inOwnWords(drawing)
+  if (first.doubts.length === 0) return first.drawing
+  const corrected = (answer: string) => inOwnWords(readDrawing(readGraph(answer).object ?? {}, drawing))
+  const second = await ask(correctionPrompt(first.doubts, first.names))
+    .then(corrected)
+    .catch(() => first)
+  const unclearIn = ({ drawing: { steps } }: typeof first) => steps.filter(({ unclear }) => unclear).length
+  return unclearIn(second) <= unclearIn(first) ? second.drawing : first.drawing
+}
+
+function inOwnWords(drawing: Drawing) {
+  const { steps, links, flow, about } = drawing
+  const { nameOf, known } = namesGiven(steps, flow)
+  // A step keeps "总金额元" for "总金额（元）", by which the others still call it.
+  const ownName = (name: string) => {
+    const [head, own] = [headOf(name), nameOf(headOf(name))]
+    return known.has(head) || !known.has(own) ? name : own + name.slice(head.length)
+  }
+  const inputs = Array.isArray(about.inputs) ? textsIn(about.inputs) : undefined
+  const isProse = (step: Step | undefined) => step?.kind === 'llm' && step.format !== 'json'
+  const answers = steps.filter(isProse).map(({ outputVar }) => nameOf(outputVar, 'aiText'))
+  const doubts: string[] = []
+  const read = steps.map((written, index): Step => {
+    const step = withOwnNames(written, ownName) as Step
+    const prose = isProse(steps[index - 1]) ? [...answers, 'last'] : answers
+    const { cond, unclear, doubt } = decisionIn(step, { made: known, inputs, prose }, drawing)
+    const roads = roadsFrom(step, drawing)
+    const open = [unclear, roads.unclear].filter(Boolean).join('；')
+    const worthAsking = [open, doubt, roads.doubt].filter(Boolean).join('；')
+    if (worthAsking) doubts.push(`- 第 ${index + 1} 步「${step.label || step.key}」：${worthAsking}`)
+    return { ...step, cond, unclear: open }
+  })
+  return { drawing: { ...drawing, steps: read, links }, doubts, names: [...known] }
+}
+
+function withOwnNames(value: unknown, ownName: (name: string) => string): unknown {
+  if (typeof value === 'string') return withNames(value, ownName)
+  if (Array.isArray(value)) return value.map(each => withOwnNames(each, ownName))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, withOwnNames(each, ownName)]))
+}
+
+/** What a correction has left as it was holds, whoever has written it. */
+function decisionIn(step: Step, names: Names, { flow }: Drawing): Omit<Read, 'cond'> & Pick<Step, 'cond'> {
+  const { kind, cond, unclear } = step
+  const stored = flow && nodeOf(flow, step.key)
+  const isAsItWas = unclear || (stored && 'cond' in stored && isEqual(cond, stored.cond))
+  const decides = kind === 'branch' || (kind === 'loop' && modeMeant(step) === 'while')
+  return decides && !isAsItWas ? readCondition(cond ?? { left: '', op: '', right: '' }, names) : { cond, unclear }
+}
+
+const isFork = ({ from, fromPort }: FlowEdge, index: number, edges: readonly FlowEdge[]): boolean =>
+  edges.findIndex(other => other.from === from && other.fromPort === fromPort) < index
+
+/** What isn't clear of where a step leads. */
+function roadsFrom({ key, kind }: Step, { steps, links, flow }: Drawing): Omit<Read, 'cond'> {
+  const own = links.filter(({ from }) => from === key)
+  const unclear = own.flatMap(link => link.unclear ?? [])
+  // A run follows one link of an exit, and what the others lead to would be left out without a word.
+  for (const ways of flow?.edges.some(isFork) ? [] : Map.groupBy(own, ({ fromPort }) => fromPort).values()) {
+    const next = steps.filter(step => ways.some(({ to }) => to === step.key))
+    if (next.length > 1) {
+      unclear.push(`同一个出口连到了几步（${next.map(({ label }) => label).join('、')}），只会执行其中一步`)
+    }
+  }
+  const lacking = !flow && kind === 'branch' && lacksWays(key, own, { steps, links }) && '没写「是」和「否」各接哪一步'
+  if (lacking && own.length === 0) unclear.push(lacking)
+  return { unclear: unclear.join('；'), ...(lacking && own.length > 0 && { doubt: lacking }) }
+}
+
+/** Whether a step that nothing leads to may be what a branch does otherwise: by order alone, it would do both. */
+function lacksWays(key: string, ways: readonly Link[], { steps, links }: Pick<Drawing, 'steps' | 'links'>): boolean {
+  const next = steps.findIndex(step => step.key === (ways[0]?.to ?? key)) + 1
+  const loose = steps.slice(next).filter(step => !links.some(({ to }) => to === step.key))
+  return ways.length === 0 ? loose.length > 1 : ways.length === 1 && loose.includes(steps[next]!)
+}
