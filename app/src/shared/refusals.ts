@@ -81,7 +81,9 @@ function refusalAmong(answer: unknown): Refusal | undefined {
 /** An answer, and what its envelopes hold: `{"data":{"createOrder":{"errors":[…]}}}`. */
 const recordsIn = (answer: Answer): Answer[] => [
   answer,
-  ...Object.entries(answer).flatMap(([name, value]) => (ENVELOPE.test(name) ? unwrapped(value) : [])),
+  ...Object.entries(answer)
+    .filter(([name]) => ENVELOPE.test(name))
+    .map(([, value]) => unwrapped(value)),
 ]
 
 function refusalInLists(answer: Answer): Refusal | undefined {
@@ -97,7 +99,9 @@ function refusalInLists(answer: Answer): Refusal | undefined {
 function refusalInList(list: readonly unknown[], isWhole: boolean): Refusal | undefined {
   const items = list.map(unwrapped)
   const byCode = isWhole || items.some(item => has(item, (name, value) => CODE.test(name) && isGood(value)))
-  const refused = items.flatMap(item => recordsIn(item).find(each => isRefused(each, byCode)) ?? [])
+  const refused = items
+    .map(item => recordsIn(item).find(each => isRefused(each, byCode)))
+    .filter(each => each !== undefined)
   if (refused.length === 0) return undefined
   const reason = reasonIn(refused[0]!)
   const told = list.length > 1 ? `${list.length} 项里有 ${refused.length} 项没有成功：${reason}` : reason
