@@ -20,6 +20,7 @@ test.each([
   ['delivered, except chapter three', undefined],
   ['delivered|partial|failed', undefined],
   ['not delivered', undefined],
+  ['达标。我无法打开附件', undefined],
   ['', undefined],
 ])('a verdict given as "%s" is %s', (given, word) => {
   expect(choiceIn(given, VERDICT.words)).toBe(word)

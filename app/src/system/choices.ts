@@ -33,8 +33,9 @@ const BETWEEN = /(?:[()[\]{}【】,。.;:?、|/\n—]|!(?!=))+|\s-+\s/
 
 const spoken = (text: string): string => text.normalize('NFKC').toLowerCase().replace(AROUND, '').trim()
 
-/** What takes part of a word back. */
-const LIMITS = /^(?:但|不过|只是|除|并非|but|except|however|though|not)(?![a-z])/
+/** What takes part of a word back, or says that nobody has judged. */
+const LIMITS =
+  /^(?:但|不过|只是|除|并非|我(?:不能|无法|没法)|(?:but|except|however|though|not|i (?:cannot|cant|am unable|am sorry|am not able))(?![a-z]))/
 
 const phrasesIn = (given: unknown): string[] =>
   spoken(typeof given === 'boolean' || typeof given === 'number' ? String(given) : inWords(given))

@@ -2,7 +2,7 @@
  * A model's yes or no. It is asked to give one in a line of its own, and nothing else is read as one: what people and
  * models can say in its place has no end.
  */
-import { withoutThoughts } from '../../system/model-replies'
+import { answeredChoice, choiceIn, isBare, type Words, YES_OR_NO } from '../../system/choices'
 
 /** What a model adds to its answer where a flow goes by it. */
 export const VERDICT_LINES = { yes: '【判断】是', no: '【判断】否' } as const
@@ -27,49 +27,30 @@ function readLine(line: string): { said: string; word?: string } {
 }
 
 /** What says yes or no when it is the whole answer. */
-const WHOLE = new Map([
-  ...'是 是的 对 对的 通过 符合 合格 成立 yes true'.split(' ').map(word => [word, true] as const),
-  ...'否 不 不是 不对 不通过 不符合 不合格 不成立 no false'.split(' ').map(word => [word, false] as const),
-])
+const WORDS: Words<'yes' | 'no'> = {
+  yes: `${YES_OR_NO.yes}|对的|通过|符合|合格|成立`,
+  no: `${YES_OR_NO.no}|不对|不通过|不符合|不合格|不成立`,
+}
 
-const inOneForm = (text: string): string => text.normalize('NFKC').toLowerCase()
+const isYes = (word: 'yes' | 'no' | undefined): boolean | undefined => word && word === 'yes'
 
 /** Nothing for a text that says more than yes or no, or something else. */
-export function wordVerdict(text: string): boolean | undefined {
-  if (text.trim().length > MOST_CHARS) return undefined
-  // Backtracks, but over no more than MOST_CHARS.
-  return WHOLE.get(inOneForm(text.trim()).replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, ''))
-}
+export const wordVerdict = (text: string): boolean | undefined =>
+  text.length <= MOST_CHARS && isBare(text, WORDS) ? isYes(choiceIn(text, WORDS)) : undefined
 
 /** What ends a sentence. "不能写【判断】是" goes on, and says the contrary. */
 const ENDED = /(?:^|[。！？!?.；;…）)])[\s*_]*$/
 
-const linesIn = (text: string): string[] => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
-
-function lineVerdict(line = ''): boolean | undefined {
-  const { said, word = '' } = readLine(inOneForm(line))
-  return ENDED.test(said) ? WHOLE.get(word) : undefined
-}
-
 /** Nothing for an answer that isn't clear. Who thinks aloud names both words, and says the right one last. */
 export function verdictIn(answer: string): boolean | undefined {
-  const text = withoutThoughts(answer)
-  return lineVerdict(linesIn(text).at(-1)) ?? wordVerdict(text)
+  const last = answer.split('\n').findLast(line => /[\p{L}\p{N}]/u.test(line)) ?? ''
+  const { said, word } = readLine(last.normalize('NFKC'))
+  return word && ENDED.test(said) ? wordVerdict(word) : wordVerdict(answer)
 }
 
-/** Who says so hasn't judged, whatever word it begins with. */
-const REFUSAL = /我(?:不能|无法|没法)|\bI(?: a|')m (?:not able|unable|sorry)|\bI can(?:no|')t/i
-
-/** Who is asked for nothing but a yes or no says one of them, or begins with it, whatever follows. */
-export function directVerdict(reply: string): boolean | undefined {
-  const text = withoutThoughts(reply)
-  const lines = linesIn(text)
-  const last = verdictIn(text) ?? wordVerdict(lines.at(-1) ?? '')
-  if (last !== undefined || REFUSAL.test(text)) return last
-  const [verdict, ...others] = new Set(lines.flatMap(line => lineVerdict(line) ?? []))
-  const [, word = ''] = /^[^\p{L}\p{N}]*(\p{L}{1,5})(?!\s*[\p{L}\p{N}])/u.exec(text) ?? []
-  return others.length > 0 ? undefined : (verdict ?? WHOLE.get(word.toLowerCase()))
-}
+/** Of who is asked for nothing but a yes or no. Some go on with a polite word. */
+export const directVerdict = (reply: string): boolean | undefined =>
+  isYes(answeredChoice(reply, { field: '判断', words: WORDS }) ?? choiceIn(reply, WORDS))
 
 /** The answer as it would have been without the question for a verdict. */
 export function withoutVerdict(answer: string): string {

@@ -14,8 +14,6 @@ import {
 import { nextId, nodeOf } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/refusals'
-import { choiceIn, YES_OR_NO } from '../../../system/choices'
-import { withoutThoughts } from '../../../system/model-replies'
 import { condText, evalCond, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, lookupPath, namesIn, type TemplateContext, wholeVar } from '../templates'
@@ -101,7 +99,7 @@ async function figureIn(run: RunState, decider: Decider, answer: ModelAnswer): P
   const { label, cond } = decider
   const wanted = `流程会在「${label}」这一步判断：${condText(cond)}。按这个回答，${cond?.left} 是多少？只输出一个阿拉伯数字，不带单位；回答里没有说清，就只输出“无”。`
   const reply = await askAgain(run, answer, fillTpl(cond?.left, run.data), wanted, '一个阿拉伯数字')
-  const last = withoutThoughts(reply).trim().split('\n').at(-1)
+  const last = reply.trim().split('\n').at(-1)
   return isNumber(last) ? last : undefined
 }
 
@@ -128,8 +126,7 @@ function wantedVerdict({ kind, cond, ...node }: Decider): boolean | undefined {
   if (kind === 'loop' && 'mode' in node && node.mode !== 'while') return undefined
   const op = operatorOf(cond?.op)
   if (op === 'truthy' || op === 'falsy') return op === 'truthy'
-  const meant = choiceIn(cond?.right, YES_OR_NO)
-  const word = wordVerdict(cond?.right ?? '') ?? (meant && meant === 'yes')
+  const word = wordVerdict(cond?.right ?? '')
   if (op === '==' || op === 'contains') return word
   return (op === '!=' || op === 'notContains') && word !== undefined ? !word : undefined
 }
