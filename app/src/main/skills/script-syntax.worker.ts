@@ -1,19 +1,49 @@
 /** Reads scripts in JavaScript beside the event loop, which the parser's size and long scripts would weigh on. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { parse } from 'acorn'
+import { isRecord } from '../../shared/json'
 import { errorText } from '../../system/util'
 
+export interface ScriptFacts {
+  /** Why it can't run; empty for one that can. */
+  fault: string
+  /** The names that it defines, wherever in it. */
+  defined: string[]
+  used: string[]
+}
+
 /** Whether a file is a module isn't always told by its name. */
-function faultIn(code: string): string {
+function factsOf(code: string): ScriptFacts {
+  const [defined, used] = [new Set<string>(), new Set<string>()]
   const attempts = (['module', 'script'] as const).map(sourceType => {
     try {
-      parse(code, { ecmaVersion: 'latest', sourceType, allowReturnOutsideFunction: true, allowHashBang: true })
+      const options = {
+        ecmaVersion: 'latest',
+        sourceType,
+        allowReturnOutsideFunction: true,
+        allowHashBang: true,
+      } as const
+      collectNames(parse(code, options), defined, used)
       return ''
     } catch (error) {
       return errorText(error)
     }
   })
-  return attempts.includes('') ? '' : attempts[0]!
+  return { fault: attempts.includes('') ? '' : attempts[0]!, defined: [...defined], used: [...used] }
 }
 
-parentPort!.postMessage((workerData as string[]).map(faultIn))
+/** Where a variable, a function, a class or an import gets its name. */
+const DEFINES = ['id', 'params', 'param', 'local']
+
+function collectNames(node: unknown, defined: Set<string>, used: Set<string>): void {
+  if (Array.isArray(node)) for (const each of node) collectNames(each, defined, used)
+  if (!isRecord(node)) return
+  if (node.type === 'Identifier') used.add(String(node.name))
+  for (const [part, inner] of Object.entries(node)) {
+    // The names of fields are none.
+    const isField = part === 'label' || (!node.computed && (part === 'property' || part === 'key'))
+    if (!isField) collectNames(inner, defined, DEFINES.includes(part) ? defined : used)
+  }
+}
+
+parentPort!.postMessage((workerData as string[]).map(factsOf))

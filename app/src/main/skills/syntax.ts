@@ -5,6 +5,7 @@ import { decodeText } from '../../system/encodings'
 import { runProcess } from '../../system/processes'
 import { findPython } from '../../system/python'
 import { askWorker } from '../../system/workers'
+import type { ScriptFacts } from './script-syntax.worker'
 
 const TIMEOUT_MS = 30_000
 
@@ -75,12 +76,20 @@ async function faultsFrom(paths: string[], program: string, args: string[], more
   }
 }
 
+const factsOf = (codes: string[]): Promise<ScriptFacts[]> =>
+  askWorker<ScriptFacts[]>('script-syntax', codes, { timeoutMs: TIMEOUT_MS }).catch(() => [])
+
 async function inJavaScript(paths: string[]): Promise<Fault[]> {
   if (paths.length === 0) return []
-  const codes = await Promise.all(paths.map(async path => decodeText(await readFile(path))))
-  const messages = await askWorker<string[]>('script-syntax', codes, { timeoutMs: TIMEOUT_MS }).catch(() => [])
+  const found = await factsOf(await Promise.all(paths.map(async path => decodeText(await readFile(path)))))
   return paths.flatMap((path, index) => {
-    const message = messages[index]
+    const message = found[index]?.fault
     return message ? { path, message } : []
   })
+}
+
+/** What a new version of a script in JavaScript still uses, though only the old one defines it. */
+export async function lostNames(code: string, old: string): Promise<string[]> {
+  const [now, before] = await factsOf([code, old])
+  return now?.used.filter(name => before?.defined.includes(name) && !now.defined.includes(name)) ?? []
 }

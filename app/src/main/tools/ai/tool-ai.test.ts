@@ -143,6 +143,20 @@ module.exports = { run }
   await expect(repair()).rejects.toThrow('模型省略了部分代码，没有采用')
 })
 
+test('a repair that still uses a helper which it has dropped is asked for all of the code', async () => {
+  const run =
+    'async function run({ rows }) { return rows.map(withTax).map(({ sum }) => sum * RATE) }\nmodule.exports = { run }'
+  const helpers = 'const RATE = 1.06\nconst withTax = row => ({ ...row, sum: row.net * RATE })\n'
+  const better = run.replace('rows.map', '(rows ?? []).map')
+  const replies = [better, helpers + better, better.replace('withTax', '(row => row)').replace('* RATE', '* 1.06')]
+  await using model = await withModel(() => [JSON.stringify({ code: replies.shift() })])
+  const repair = () =>
+    model.ai.repair({ modelId: 'm', tool: { code: helpers + run, runtime: 'node', params: [] } as never })
+  expect((await repair()).code).toBe(helpers + better)
+  expect(model.requests[1]!.body.messages[1]!.content).toContain('还在用 withTax、RATE，却没有写出它的定义')
+  expect((await repair()).code).not.toContain('RATE')
+})
+
 const PAGE = `查询客户
 GET /customers
 | 参数 | 说明 |
