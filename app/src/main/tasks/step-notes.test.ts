@@ -84,7 +84,7 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
   'not-worked-in': [{ path: '/a.docx', texts: ['Clause 1', 'x'.repeat(50)] }],
   stayed: [{ path: '/a.docx', texts: ['Clause 1'] }],
   'not-written': [{ paths, reason: '未能保存：磁盘空间不足' }],
-  unchanged: [{ paths }],
+  unchanged: [{ paths }, { paths: [] }],
   untouched: [{ count: 2, paths }],
   'pictures-left': [{ paths }],
   'without-skills': [{ names: ['writing'] }],

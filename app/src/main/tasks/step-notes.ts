@@ -119,7 +119,9 @@ export function noteText(note: StepNote): string {
     case 'stayed':
       return `（说明：${note.path} 里保留了这些内容，新写的版本里没有它们，但没有要求删除：${quoted(note.texts)}）`
     case 'unchanged':
-      return `⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：${listed(note.paths)}`
+      return note.paths.length > 0
+        ? `⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：${listed(note.paths)}`
+        : '⚠️ 结果核验：本步没有生成或改动文件'
     case 'pictures-left':
       return `（说明：这些图片分不清属于哪处标注，或其标注在表格中，没有插入文档：${listed(note.paths)}）`
     case 'not-written':

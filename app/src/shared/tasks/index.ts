@@ -117,7 +117,7 @@ export type StepNote =
   | { kind: 'not-changed'; path: string; at: string; why: 'stopped' | 'too-long' | 'unreadable' | 'workbook' }
   /** What was written for the document and isn't in it, and what is still in it though the new version lacks it. */
   | { kind: 'not-worked-in' | 'stayed'; path: string; texts: string[] }
-  /** The answer speaks of changes, and these are as they were. */
+  /** The answer speaks of changes or of a new file, and these are as they were. */
   | { kind: 'unchanged'; paths: string[] }
   /** What it has written for these could not be saved. */
   | { kind: 'not-written'; paths: string[]; reason: string }

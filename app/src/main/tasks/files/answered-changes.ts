@@ -34,6 +34,8 @@ export interface AnsweredWork extends Asked {
   round: Round
   /** What the model has written, with its marks. */
   answer: string
+  /** All that it has been told, by its tools too. */
+  told: string
   /** What it has read; nothing where it had tools to look for itself. */
   documents?: readonly KnownDocument[] | undefined
 }

@@ -470,6 +470,18 @@ test.each([
   expect(claimed.finalText).toContain(`本步没有改动文件，这些文件与之前相同：${file}`)
 })
 
+test.each([
+  ['已汇总到《差旅费汇总.xlsx》，请查收。', true],
+  ['The workbook "Travel summary.xlsx" has a row for each employee.', true],
+  ['按报销制度.docx，高铁二等座可以报销。', false],
+  ['高铁二等座可以报销。', false],
+])('whoever names a document that was never made is told so: %s', async (answer, isTold) => {
+  await using server = await startModelServer([[answer]])
+  const { finish } = taskRunner(server)
+  const { finalText } = await finish({ message: '按《报销制度.docx》汇总差旅费', skillIds: ['写作'] })
+  expect(finalText.replace(answer, '').trim()).toBe(isTold ? '⚠️ 结果核验：本步没有生成或改动文件' : '')
+})
+
 test('the draft that a Word file was once made of is no change of it', async () => {
   const chapters = ['# 第一章 安全', '旧的安全措施。', '# 第二章 进度', '工期六十天。'].join('\n\n')
   const replies: Reply[] = [

@@ -124,7 +124,7 @@ export async function changedDocuments(work: AnsweredWork): Promise<StepNote[]> 
   if (isAnswered && !round.task.teamId) notes.push(...(await workInAnswer(work)))
   notes.push(...(await refusedSavesNotes(step)))
   if (notes.length === 0 && step.isTextOnly && !round.task.teamId) notes.push(...(await workbookNotes(work)))
-  return notes.length > 0 ? notes : unchangedNotes(round, step)
+  return notes.length > 0 ? notes : unchangedNotes(work)
 }
 
 /** No text changes a workbook. Whoever wanted that has the new table in the answer alone. */
@@ -143,14 +143,26 @@ async function hasChangedFiles({ outDir, before, kept }: Round, isMeant = isResu
   )
 }
 
-/** "已修改并保存" is held against the files that the step had at hand. Only when none was changed or made is it untrue. */
-async function unchangedNotes(round: Round, step: LiveStep): Promise<StepNote[]> {
+/**
+ * "已修改并保存" is held against the files that the step had at hand, and a name that nobody has told it against what it has
+ * made. Only when none was changed or made is it untrue.
+ */
+async function unchangedNotes({ round, step, told }: AnsweredWork): Promise<StepNote[]> {
   const claims = fileClaimsIn(answerOf(step))
   const atHand = changeableFiles(round, isResultFile)
-  if (claims.length === 0 || atHand.length === 0) return []
+  // A main document is looked at by itself, and teams look at what their members hand in.
+  const isOther = step.isTextOnly || round.task.mainFile || round.task.teamId
+  const isNewNamed = !isOther && namesNewDocument(answerOf(step), told)
+  if (!isNewNamed && (claims.length === 0 || atHand.length === 0)) return []
   const isNamed = (path: string) => claims.some(claim => claim.includes(basename(path)))
   // A script of its own is no result, unless it is what the answer speaks of.
   if (await hasChangedFiles(round, path => isResultFile(path) || isNamed(path))) return []
   const named = atHand.filter(isNamed)
   return [{ kind: 'unchanged', paths: named.length > 0 ? named : atHand }]
 }
+
+/** Its last signs are enough: nobody can tell where a name begins in "已存为汇总.xlsx". */
+const END_OF_NAME = /[^\s/\\]{2}\.(?:docx?|xlsx?|pptx?|pdf|csv)\b/gi
+
+const namesNewDocument = (answer: string, told: string): boolean =>
+  (answer.match(END_OF_NAME) ?? []).some(name => !told.includes(name))

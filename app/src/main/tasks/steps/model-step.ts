@@ -19,7 +19,7 @@ import { changedDocuments } from '../files/changed-documents'
 import { verifyClaimedFiles } from '../files/claimed-files'
 import { filesToKeep } from '../files/earlier-files'
 import { changeableFiles, knownDocuments } from '../files/known-documents'
-import { joinLaterChanges, type Workplace, workplaceOf } from '../files/placing'
+import { joinLaterChanges, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
 import { textMeant } from '../files/what-is-meant'
@@ -66,7 +66,8 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   if (handed.length > 0) step.handedIn = handed
   step.output = withoutMarks(answer, step._changesByAnswer)
   addNotes(step, ...joined)
-  await addFindings(context, work, { answer, place, standalone: !isRouted })
+  const told = [texts.instruction, texts.fullUser, ...toolResultsOf(step).map(({ output }) => output)].join('\n')
+  await addFindings(context, work, { answer, told, place, standalone: !isRouted })
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
 }
@@ -132,7 +133,7 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
 async function addFindings(
   context: RunContext,
   work: ModelStep,
-  { answer, place, standalone }: { answer: string; place: Workplace; standalone: boolean },
+  { standalone, ...found }: Pick<AnsweredWork, 'answer' | 'told' | 'place'> & { standalone: boolean },
 ): Promise<void> {
   const { round, step, position, plan } = work
   const { task, outDir, before } = round
@@ -140,7 +141,7 @@ async function addFindings(
   if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
   const lacking = awaitedSkillNames(context.deps, skillIds)
   if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
-  addNotes(step, ...(await documentNotes({ ...work, context, place, answer })))
+  addNotes(step, ...(await documentNotes({ ...work, ...found, context })))
   addNotes(step, ...(await verifyClaimedFiles(answerOf(step), { standalone, skillIds, workDir: outDir })))
   if (position > 0 || task.mainFile?.mode !== 'generate') return
   const made = await finalizeGeneratedDocxMain({
@@ -172,11 +173,10 @@ const watched = (path: string, before: FileFingerprint, round: Round): WatchedDo
     keep: () => round.kept.keepTheirs(path),
   })
 
-const lastFailure = (step: LiveStep): string =>
-  toolEventsOf(step)
-    .filter(({ type }) => type === 'tool/result')
-    .map(({ data }) => readToolResult(data))
-    .findLast(({ failed }) => failed)?.output ?? ''
+const toolResultsOf = (step: LiveStep) =>
+  toolEventsOf(step).flatMap(({ type, data }) => (type === 'tool/result' ? readToolResult(data) : []))
+
+const lastFailure = (step: LiveStep): string => toolResultsOf(step).findLast(({ failed }) => failed)?.output ?? ''
 
 const OVERFLOW_NOTE =
   '\n（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，' +

@@ -186,6 +186,7 @@ const resuming: Forms = [
     '⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：{names}',
     '⚠️ This step has changed no file. These are as they were: {1}',
   ],
+  ['⚠️ 结果核验：本步没有生成或改动文件', '⚠️ This step has made or changed no file'],
   [
     '⚠️ 结果核验：有内容没能写入这些文件：{names}。原因：{why}',
     '⚠️ Something could not be written into these files: {1}. Reason: {2}',
