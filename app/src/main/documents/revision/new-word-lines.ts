@@ -103,8 +103,9 @@ function paragraphLike(line: NewLine | undefined, near: readonly Piece[]): strin
   const sameLevel = likes.filter(({ lines: [other] }) => other!.level === line.level)
   // Models begin with any level of heading.
   const headings = line.level > 0 ? likes.filter(({ lines: [other] }) => other!.level > 0) : []
-  // Whoever writes without marks still numbers a chapter like the others.
-  const sameCount = /^第|\./.test(kind) ? likes.filter(isSameKind) : []
+  // Whoever writes without marks still numbers a chapter like the others. A sentence heads none.
+  const isTitle = /^第|\./.test(kind) && !/[。；;]$/.test(line.text.trim())
+  const sameCount = isTitle ? likes.filter(isSameKind) : []
   const like = sameLevel.find(isSameKind) ?? sameCount[0] ?? sameLevel.find(isPlain) ?? sameLevel[0] ?? headings[0]
   if (!like) return undefined
   const { text: likeText, number } = like.lines[0]!

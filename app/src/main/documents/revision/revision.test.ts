@@ -658,6 +658,19 @@ test('new text from another Word file looks like its neighbours', async () => {
   expect(strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)).toContain(line('三、请带笔记本。'))
 })
 
+test('a numbered sentence in a new chapter does not look like a heading', async () => {
+  const file = writeWordXml(
+    join(scratchDir(), 'a.docx'),
+    heading('第一章 菜品') + heading('1.1 菜谱') + paragraph(run('周一吃鱼。')),
+    parts,
+  )
+  const version = { text: '第一章 菜品\n\n1.1 菜谱\n\n周一吃鱼。\n\n第二章 卫生\n\n2.1 留样\n\n2.2 餐具每餐消毒。' }
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version, wish: '补上第二章' })) pieces.push(piece)
+  const added = elementsOf(Buffer.concat(pieces)).slice(3)
+  expect(added).toEqual([heading('第二章 卫生'), heading('2.1 留样'), paragraph(run('2.2 餐具每餐消毒。'))])
+})
+
 test('a line of a merged text stands for one line only', () => {
   const [first, second] = ['1号泵房每周检修一次，由甲班负责。', '2号泵房每周检修一次，由甲班负责。']
   expect(holdsAllOf([first, second], `${first}\n${second}`)).toBe(true)

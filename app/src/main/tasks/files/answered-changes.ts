@@ -27,7 +27,7 @@ import { setAnswer } from '../step-notes'
 import { filesToKeep } from './earlier-files'
 import { documentNamed, type KnownDocument, knownDocuments } from './known-documents'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
-import { type Asked, askWhatIsMeant, type Meant } from './what-is-meant'
+import { type Asked, askWhatIsMeant, type Meant, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -181,7 +181,10 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   const meant = await askWhatIsMeant(work, document.name, answer)
   // A letter may quote two versions of a clause in this form.
   setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
-  return workInAs(meant, work, document, answer)
+  const isVersion = (meant === 'change' || meant === 'new') && passagesIn(answer).length === 0
+  // What was found wrong may stand before a version, and what was changed behind it.
+  const text = isVersion && answer.trim().includes('\n') ? await textMeant(work, answer) : answer
+  return workInAs(text ? meant : undefined, work, document, text)
 }
 
 /** Somebody may want more in a document, and get that alone. Whoever could have saved it has only answered. */

@@ -40,11 +40,13 @@ async function through({ run, eventsOf }: ReturnType<typeof taskRunner>, params:
   return run.getTask(id)
 }
 const boldIn = (file: string) => withDocx<string[]>(file, 'show([p.runs[0].text for p in d.paragraphs])')
-/** A model that has set no marks is asked what its answer is meant for. */
+/** A model that has set no marks is asked what its answer is meant for, and which lines of it are the text. */
 const whenAsked =
   (meant: string, replies: readonly Reply[]) =>
   ({ body: { messages } }: ModelRequest): Reply => {
     const isAsked = /是不是要写进文件|还是代替全文|要从文件里删掉/.test(messages[0]!.content)
+    const [, first, last] = /哪几行.*?(\d+)\| 采购合同.*\n(\d+)\| 甲方（盖章）/s.exec(messages.at(-1)!.content) ?? []
+    if (first) return [`${first}-${last}`]
     return isAsked
       ? [meant]
       : replies[Math.min(messages.filter(({ role }) => role === 'assistant').length, replies.length - 1)]!
@@ -56,6 +58,11 @@ test.each([
   ['pairs of passages', ['【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。【完】'], []],
   ['the clause alone', ['第二条 乙方应在三十日内交货。'], []],
   ['the whole text', [`好的，以下是修改后的全文：\n\n${changed.join('\n\n')}`], []],
+  [
+    'the whole text, behind what was found,',
+    [`第二条的交期太长，其余无误。改好的合同：\n\n${changed.join('\n\n')}`],
+    [],
+  ],
   ['the clause alone, by a model that could have saved it', ['第二条 乙方应在三十日内交货。'], ['写作']],
   ['a file with the clause', saved(changed[2]!), ['写作']],
   ['a file with the whole text', saved(changed.join('\n')), ['写作']],

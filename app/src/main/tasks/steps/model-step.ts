@@ -147,7 +147,7 @@ async function addFindings(
   const made = await finalizeGeneratedDocxMain({
     path: task.mainFile.path,
     answer: answerOf(step),
-    textMeant: text => textMeant({ ...work, context, place }, text),
+    textMeant: text => textMeant({ ...work, ...found, context }, text),
     before,
     failure: lastFailure(step),
     isLocked: context.isFileLocked,
