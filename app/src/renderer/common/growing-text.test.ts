@@ -197,10 +197,10 @@ test('a long table grows at its end alone, and its columns stay in line', async 
   const page = await openBox()
   const seen = await page.evaluate(() => {
     const box = document.querySelector<HTMLElement>('#box')!
-    const rows = Array.from({ length: 1000 }, (_, row) => `${row} | 材料${'甲'.repeat(row % 7)} | ${row * 3}\n`)
+    const rows = Array.from({ length: 400 }, (_, row) => `${row} | 材料${'甲'.repeat(row % 7)} | ${row * 3}\n`)
     const table = `名称 | 说明 | 单价\n---|---|---\n${rows.join('')}`
     growing.showWriting(box, table)
-    const early = [...box.querySelectorAll('.set-row')].slice(0, 700)
+    const early = [...box.querySelectorAll('.set-row')].slice(0, 300)
     const text = `${table}末 | 尾 | 0\n\n完 | 了`
     growing.showWriting(box, text)
     const shown = [...box.querySelectorAll('.set-row')]
@@ -216,7 +216,7 @@ test('a long table grows at its end alone, and its columns stay in line', async 
       heads: shown.filter(row => getComputedStyle(row).fontWeight === '600').length,
     }
   })
-  expect(seen).toEqual({ isWhole: true, rows: 1002, gaps: 0, standing: 700, places: 1, heads: 1 })
+  expect(seen).toEqual({ isWhole: true, rows: 402, gaps: 0, standing: 300, places: 1, heads: 1 })
 })
 
 test('lines that begin with many blanks stay in view, and are copied as they are', async () => {

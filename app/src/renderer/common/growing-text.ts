@@ -14,6 +14,8 @@ const BLOCK_CHARS = 1000
 const SET_BLOCK_CHARS = 400
 /** By then a table's columns have their widths, which its rows in further blocks keep. */
 const TABLE_CHARS = 4000
+/** Such a block fills a view. More would only make each new row slower: the last block is set and laid out anew for it. */
+const FURTHER_ROWS = 25
 /** Enough to find the place again from which a text goes on. */
 const SAMPLE_CHARS = 200
 /** As many fill a view. */
@@ -152,7 +154,9 @@ function blocksOf(text: string, open: Open, setting: Setting): NewBlock[] {
   const texts: string[] = []
   let start = 0
   do {
-    const end = blockEnd(text, start, isSet ? SET_BLOCK_CHARS : BLOCK_CHARS)
+    const goesOn = start > 0 ? isBetweenRows(text, start) : open.some(each => 'columns' in each)
+    const mostRows = goesOn ? FURTHER_ROWS : Number.POSITIVE_INFINITY
+    const end = blockEnd(text, start, isSet ? SET_BLOCK_CHARS : BLOCK_CHARS, mostRows)
     texts.push(text.slice(start, end))
     start = end
   } while (start < text.length)
@@ -169,10 +173,11 @@ function blocksOf(text: string, open: Open, setting: Setting): NewBlock[] {
 }
 
 /** A block ends with a line. Ending earlier would break one in two. A table's rows stay together until there are many. */
-function blockEnd(text: string, start: number, least: number): number {
+function blockEnd(text: string, start: number, least: number, mostRows: number): number {
   let end = start + least
+  let rows = 0
   do end = text.indexOf('\n', end) + 1 || text.length
-  while (end - start < TABLE_CHARS && isBetweenRows(text, end))
+  while (end - start < TABLE_CHARS && ++rows < mostRows && isBetweenRows(text, end))
   return end
 }
 
