@@ -65,6 +65,20 @@ test('each step gets the result of the one before; a failing one ends the task',
   expect(eventsOf(task.id).at(-1)!.taskEnd).toEqual({ status: 'failed', error: task.error })
 })
 
+const REFUSAL = '抱歉，我无法协助完成这项请求。'
+
+test.each([
+  ['a refusal', REFUSAL, 'refused（拒绝去做）', 'failed'],
+  ['a refusal that is said again', 'I’m sorry, but I can’t help with that.', REFUSAL, 'failed'],
+  ['a letter', '抱歉给您带来不便，货物明天送到。', 'done', 'done'],
+  ['a "no"', '不能，合同第三条禁止转租。', '', 'done'],
+])('%s ends a task as what it is', async (_what, answer, said, status) => {
+  await using server = await startModelServer([answer, said])
+  const task = await taskRunner(server).finish({ message: '写一封信' })
+  expect([task.status, task.finalText, server.requests.length]).toEqual([status, answer, said ? 2 : 1])
+  expect(task.error.includes('模型拒绝了这个要求')).toBe(status === 'failed')
+})
+
 test('a model with a smaller window than was thought still hears of everything', async () => {
   const refusal = "This model's maximum context length is 16000 tokens."
   await using server = await startModelServer(({ body }) =>

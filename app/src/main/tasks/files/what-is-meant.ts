@@ -1,6 +1,6 @@
 /**
- * What a step's text is meant for, where its form doesn't say it: one short question to the same model. No words of the
- * request decide it. Whatever goes wrong with the question, nothing is guessed.
+ * What a step's answer is, or is meant for, where its form doesn't say it: one short question to the same model. No words
+ * of the request decide it. Whatever goes wrong with the question, nothing is guessed.
  */
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { answeredChoice, type Choice, YES_OR_NO } from '../../../system/choices'
@@ -59,24 +59,45 @@ export const isToGo = async (asked: Asked, name: string, texts: readonly string[
     `《${name}》里的这些文字是不是要删掉？`,
   )) === 'yes'
 
+const DONE: Choice<'done' | 'refused'> = {
+  field: 'answer|选择|回答',
+  words: {
+    done: '回答了用户，包括说明不可以、没有查到或还缺什么|回答了用户|回答了|做了',
+    refused: '拒绝去做|拒绝|拒绝了|没有做',
+  },
+}
+
+/** How refusals begin, and other answers too: these words decide nothing but whether to ask. */
+const MAY_REFUSE =
+  /^.{0,9}(?:抱歉|对不起|遗憾)|^(?:作为.{1,20}[，,])?(?:我(?:暂时|目前)?(?:不能|没法)|我?(?:暂时|目前)?无法)|^.{0,20}\b(?:sorry|unfortunately)\b|^I (?:can(?:no|['’])t|am unable)/i
+
+/** Whether a model has declined to do what its user wants. Who does may decline to say so, too. */
+export async function hasRefused(asked: Asked, answer: string): Promise<boolean> {
+  if (!MAY_REFUSE.test(answer)) return false
+  const said = await choose(asked, DONE, '你只判断一段回答有没有拒绝用户。', answer, '这段回答是哪一种？')
+  return (answeredChoice(said, DONE) ?? (MAY_REFUSE.test(said) && 'refused')) === 'refused'
+}
+
 /** The text in an answer that is to become a document; empty where it only speaks of one. */
 export const textMeant = (asked: Asked, answer: string): Promise<string> =>
   documentMeant(answer, question => reply(asked, '你只判断一段回答里哪些是正文。', question))
 
-async function ask<Word extends string>(
+const ask = async <Word extends string>(asked: Asked, choice: Choice<Word>, ...rest: [string, string, string]) =>
+  answeredChoice(await choose(asked, choice, ...rest), choice)
+
+function choose(
   asked: Asked,
-  choice: Choice<Word>,
+  { words }: Choice<string>,
   task: string,
   text: string,
   question: string,
-): Promise<Word | undefined> {
-  const offered = Object.entries<string>(choice.words).map(([word, meaning]) => `${word}（${meaning.split('|')[0]}）`)
-  const said = await reply(
+): Promise<string> {
+  const offered = Object.entries(words).map(([word, meaning]) => `${word}（${meaning.split('|')[0]}）`)
+  return reply(
     asked,
     `${task}只回答一个英文词，不要写别的。`,
     `文字：\n${truncate(text, SHOWN)}\n\n按用户的要求，${question}只回答下面其中一个词：${offered.join('、')}`,
   )
-  return answeredChoice(said, choice)
 }
 
 const SHOWN = 3000

@@ -56,7 +56,7 @@ const ANSWER = `我先想一下结构，分总则和附则。\n\n# 总则\n${LON
 test.each([
   ['names its lines', ANSWER, '3-4', ['总则', LONG_TEXT]],
   ['can’t say', `好的，以下是完整方案：\n# 总则\n${LONG_TEXT}`, '好的', ['总则', LONG_TEXT]],
-  ['says that there is none', `抱歉，${'我无法协助完成这项请求。'.repeat(9)}`, 'none', null],
+  ['says that there is none', `正文${'已全部写完，可以直接使用。'.repeat(9)}`, 'none', null],
 ])('of an answer, the document gets the text that is one: its model %s', async (_what, answer, lines, paragraphs) => {
   const script = ({ body }: ModelRequest) => (body.messages[0]!.content.includes('哪些是正文') ? lines : answer)
   const { through, folder, server } = await documentTasks({ 编写: () => answer }, { script })

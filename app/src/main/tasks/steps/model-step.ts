@@ -22,7 +22,7 @@ import { changeableFiles, knownDocuments } from '../files/known-documents'
 import { joinLaterChanges, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
-import { textMeant } from '../files/what-is-meant'
+import { hasRefused, textMeant } from '../files/what-is-meant'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
@@ -66,11 +66,16 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   if (handed.length > 0) step.handedIn = handed
   step.output = withoutMarks(answer, step._changesByAnswer)
   addNotes(step, ...joined)
+  // A team asks for its members' texts itself.
+  const isAlone = !round.task.teamId && toolEventsOf(step).length === 0
+  if (isAlone && (await hasRefused({ ...work, context, place }, answerOf(step)))) throw new Error(REFUSED)
   const told = [texts.instruction, texts.fullUser, ...toolResultsOf(step).map(({ output }) => output)].join('\n')
   await addFindings(context, work, { answer, told, place, standalone: !isRouted })
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
 }
+
+const REFUSED = '模型拒绝了这个要求，没有去做，原因见它的回答。可以换个说法，或换一个模型，再点「🔄 续接修改」'
 
 /** As they are now: an earlier step may have changed them, and so may their user. */
 async function readDocuments(work: ModelStep, isActing: boolean): Promise<void> {
