@@ -90,9 +90,10 @@ class TestBench {
     button.textContent = RUN
     if (!answer.ok) return setMarkup(output, problem(answer.message))
     const verdict = verdictOf(answer.value)
-    setMarkup(output, html`${account}${outcome(answer.value, verdict, fixRound)}`)
+    const hasCode = (this._form?.definition ?? this._tool).runtime === 'node'
+    setMarkup(output, html`${account}${outcome(answer.value, verdict, fixRound, hasCode)}`)
     output.scrollIntoView({ block: 'nearest' })
-    if (verdict.kind === 'success') return
+    if (verdict.kind === 'success' || !hasCode) return
 
     const { ok, error, preview = '', logs: stdout = '', stderr = '', ms = 0 } = answer.value
     const run = { params, result: { ok, error, preview, stdout, stderr, ms } }

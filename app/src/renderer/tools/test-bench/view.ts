@@ -63,6 +63,15 @@ const ADVICE = headed(
   ),
 )
 
+/** A service has no code here that a model could mend. */
+const SERVICE_ADVICE = headed(
+  '下一步怎么办',
+  lines(
+    '1. 看返回结果里对方服务说的原因，再核对接口地址、路径和参数；',
+    '2. 对方要求令牌等请求头时，在工具列表点「📂 打开工具目录」，把它们写进这个工具的 tool.json 里的 headers，保存后立即生效。',
+  ),
+)
+
 const repairPanel = () => html`
   <div class="notice stack">
     <b>🛠 让 AI 直接修好它</b>
@@ -78,7 +87,7 @@ const box = (label: Markup | string, rows: number, text: string) =>
   html`<label class="field"><span>${label}</span><textarea class="code" rows="${rows}" readonly translate="no">${text}</textarea></label>`
 
 /** `fixRound` is 0 for a run that follows no repair. */
-export function outcome(run: ToolTestResult, verdict: Verdict, fixRound: number): Markup {
+export function outcome(run: ToolTestResult, verdict: Verdict, fixRound: number, hasCode: boolean): Markup {
   const { ms = 0, error, note, preview = '', logs, stderr } = run
   const { kind } = verdict
   const items = digest(verdict)
@@ -92,7 +101,7 @@ export function outcome(run: ToolTestResult, verdict: Verdict, fixRound: number)
       ${error && html`<div class="hint bad">执行报错：${error}</div>`}
       ${note && html`<div class="notice">${verbatim(__i18n.translateText(note))}</div>`}
       ${items.length > 0 && headed('结果速读', lines(...items))}
-      ${kind !== 'success' && [kind === 'markup' ? MARKUP_ADVICE : ADVICE, repairPanel()]}
+      ${kind !== 'success' && (hasCode ? [kind === 'markup' ? MARKUP_ADVICE : ADVICE, repairPanel()] : SERVICE_ADVICE)}
       ${box(titled('返回结果（真实内容，可复制）'), 8, preview)}
       ${logs && box('工具日志', 4, logs)}
       ${stderr && box(html`<span class="hint bad">错误输出</span>`, 4, stderr)}

@@ -424,6 +424,14 @@ export const tools: Phrases = [
     '4. 还不行就别自己折腾代码了：点下面的【🤖 AI 修复并重测】，让它按这次的报错把代码改好并自动重测。',
     '4. If it still fails, press "🤖 Repair with AI and test" below, which mends the code by this error and tests again.',
   ],
+  [
+    '1. 看返回结果里对方服务说的原因，再核对接口地址、路径和参数；',
+    '1. See in the result what the service itself says, and check address, path and parameters.',
+  ],
+  [
+    '2. 对方要求令牌等请求头时，在工具列表点「📂 打开工具目录」，把它们写进这个工具的 tool.json 里的 headers，保存后立即生效。',
+    '2. If it wants a token or other headers, press "📂 Open folder" in the list of tools and write them into "headers" in this tool\'s tool.json. They hold as soon as that is saved.',
+  ],
   ['返回结果（真实内容，可复制）', 'Result (as it came; you can copy it)'],
   ['工具日志', 'Log of the tool'],
   ['错误输出', 'Error output'],
