@@ -82,7 +82,7 @@ async function readDocuments(work: ModelStep, isActing: boolean): Promise<void> 
   const { round, step } = work
   const { task } = round
   const attachments = await readAttachments(newestAttachments(task), () => isOver(round))
-  round.attachments = attachments.map(file => ({ ...file, content: remarkOn(task, file.path) + file.content }))
+  round.attachments = attachments.map(file => ({ ...file, text: file.text && remarkOn(task, file.path) + file.text }))
   if (isActing || task.teamId) return
   work.documents = await knownDocuments(round)
   step._changesByAnswer = work.documents.length > 0

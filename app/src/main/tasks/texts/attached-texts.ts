@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { RunContext } from '../context'
 import type { Round } from '../round'
-import type { AttachmentText } from './attachments'
+import { contentOf } from './attachments'
 
 export interface AttachedText {
   name: string
@@ -37,28 +37,17 @@ export const attachedTexts = (
 ): AttachedText[] =>
   round.attachments.map((attachment, index) => {
     const wholePath = join(folderOf(context, round), `${index + 1}.txt`)
-    const { name, content } = attachment
+    const { name, path, text } = attachment
+    const note = text ? (filesAside ? '' : READABLE_NOTE) : UNREADABLE_NOTE
+    const content = contentOf(attachment, isActing)
     return {
       name,
-      content,
+      content: text,
       wholePath,
-      text: isActing ? forActing(attachment, filesAside) : forReading(attachment),
-      cutNote: isActing ? readOnNote(name, content, wholePath) : endNote(name, content),
+      text: `【附件：${name}】\n【附件真实路径】${path}\n\n${isActing && note ? `${note}\n` : ''}${content}`,
+      cutNote: isActing ? readOnNote(name, text, wholePath) : endNote(name, text),
     }
   })
-
-function forActing({ name, path, content }: AttachmentText, filesAside: boolean): string {
-  // A text that names the file is a remark about it, not what stands in it.
-  const isReadable = content && !content.includes(path)
-  const note = isReadable ? (filesAside ? '' : `${READABLE_NOTE}\n`) : `${UNREADABLE_NOTE}\n`
-  return `【附件：${name}】\n【附件真实路径】${path}\n\n${note}${content}`
-}
-
-/** A model without tools hears of none. */
-const forReading = ({ name, path, content }: AttachmentText): string =>
-  `【附件：${name}】\n【附件真实路径】${path}\n\n${content.replace(/^（.*）$/m, remark => remark.replace(FOR_TOOLS, ''))}`
-
-const FOR_TOOLS = /(?:如需|请以)[^。）]{0,200}run_script[^。）]*。?|，已附带文件路径，请让模型(?:(?!）$).)*/g
 
 const readOnNote = (name: string, { length }: string, path: string): string =>
   `…（以上只是附件「${name}」的开头，全文共 ${length} 字，已存为 UTF-8 文本：${path} 。本步需要其余内容时必须读完再下结论：` +

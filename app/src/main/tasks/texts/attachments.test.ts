@@ -7,7 +7,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { findPython } from '../../../system/python'
-import { readAttachments } from './attachments'
+import { contentOf, readAttachments } from './attachments'
 
 const file = (name: string, content: string | Buffer = '') => {
   const path = join(scratchDir(), name)
@@ -15,9 +15,9 @@ const file = (name: string, content: string | Buffer = '') => {
   return path
 }
 
-async function readAttachment(path: string): Promise<string> {
+async function readAttachment(path: string, isActing = true): Promise<string> {
   const [text] = await readAttachments([{ name: '', path }], () => false)
-  return text!.content
+  return contentOf(text!, isActing)
 }
 
 afterEach(() => void vi.unstubAllEnvs())
@@ -120,6 +120,7 @@ test('reads a PDF, and says where one is that has no text', async () => {
   const text = await readAttachment(path)
   expect(text).toMatch(/^（已用本机 PDF 引擎提取全文（1 页）。真实文件路径：/)
   expect(text).toContain('深基坑施工方案。深基坑施工方案。')
+  expect(await readAttachment(path, false)).toMatch(/^（已用本机 PDF 引擎提取全文（1 页）。）\n深基坑/)
   const scanned = pdf('扫描')
   expect(await readAttachment(scanned)).toContain(`未附加全文。真实文件路径：${scanned}。`)
   const open = file(
