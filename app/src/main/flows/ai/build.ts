@@ -11,7 +11,7 @@ import {
   sameLink,
 } from '../../../shared/flows'
 import { linksByOrder, nodeOf, type Round } from '../../../shared/flows/links'
-import type { BuiltPlan, PlanNotices } from '../../../shared/flows/runs'
+import type { BuiltPlan } from '../../../shared/flows/runs'
 import { textsIn } from '../../../system/model-replies'
 import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo } from '../text'
@@ -34,12 +34,9 @@ export function build({ about, steps, links, entry, flow }: Drawing, { findTool,
   if (flow && leftOut.length > 0) throw new Error(`一条编排最多 ${MAX_NODES} 个节点`)
   const { nameOf, made } = namesGiven(given, flow)
   const questions = textsIn(about.questions).map(question => cutTo(question, 300))
-  const notices = { questions, warnings: [], matched: [], unmatched: [] }
-  const nodes = given.map((step, index) => {
-    const known = (flow ? given : given.slice(0, index + 1)).map(({ key }) => key)
-    return convertNode(step, index + 1, { ...notices, findTool, nameOf, produced: made, known })
-  })
-  const { warnings, matched, unmatched }: PlanNotices = notices
+  const reading: Reading = { questions, warnings: [], matched: [], unmatched: [], findTool, nameOf, produced: made }
+  const nodes = given.map((step, index) => convertNode(step, index + 1, reading))
+  const { warnings, matched, unmatched } = reading
 
   const graph: FlowGraph = { nodes, edges: [], entryId: entry }
   warnings.push(...linkAsWritten(graph, links, leftOut), ...notDrawn(leftOut))

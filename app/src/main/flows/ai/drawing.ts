@@ -37,7 +37,8 @@ function stepsIn({ nodes }: Fields): Fields[] {
 /** Some models leave out the object around the nodes. */
 export function readGraph(reply: string): ObjectReply {
   const [piece] = readPieces(reply)
-  if (!Array.isArray(piece?.value)) return readObject(reply, object => stepsIn(inOurNames(object)).length > 0)
+  const isMeant = (object: Fields) => ['nodes', 'edges'].some(name => name in inOurNames(object))
+  if (!Array.isArray(piece?.value)) return readObject(reply, isMeant)
   const graph = { nodes: piece.value }
   return piece.isCut ? { object: null, cut: graph } : { object: graph, cut: null }
 }

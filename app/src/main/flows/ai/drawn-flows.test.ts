@@ -149,7 +149,11 @@ const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string][] = [
   ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, corrected(BY_AMOUNT)],
   ['a value that no step gives', { cond: { ...BY_AMOUNT, left: '{{合计}}' } }, drawn(EXPENSES, PLAIN)],
   ['the example', { cond: { left: '{{变量名}}', op: '==', right: '比较值' } }, corrected(BY_AMOUNT)],
-  ['exits', { yes: '金额高', no: '金额低' }, JSON.stringify({ edges: EXITS })],
+  [
+    'exits',
+    { yes: '金额高', no: '金额低' },
+    `先写 ${JSON.stringify({ edges: [] })}，不对。最终：${JSON.stringify({ 连线: EXITS })}`,
+  ],
   ['missing exits', { yes: '', no: undefined }, JSON.stringify({ nodes: [{ key: 'n2', yes: 'n3', no: 'n4' }] })],
   ['two things at once', { cond: '{{item.金额}} > 2000 && {{item.金额}} < 9999' }, corrected(BY_AMOUNT)],
   ['one exit for two steps', { yes: '是', no: '是' }, drawn(EXPENSES, PLAIN)],
@@ -233,6 +237,18 @@ test('a word that is looked for in a model’s prose is asked about: the run the
   expect(await went()).toBe('不办')
   second = corrected(search)
   expect(await went()).toBe('办')
+})
+
+test.each([
+  [{ set: { 办理: '办' } }],
+  [{ vars: { 办理: '办' } }],
+  [{ set: { name: '办理', value: '办' } }],
+  [{ name: '办理', value: '办' }],
+])('a variable may be written as %j', async written => {
+  const { flows, flowAi, ...services } = flowServices()
+  await connectModel(services, [JSON.stringify({ nodes: { n1: { kind: 'vars', ...written } } })])
+  const { id } = flows.save(await flowAi.plan({ text: '办' }))
+  expect((await flows.test(id)).vars).toEqual({ 办理: '办' })
 })
 
 test('a tool’s result becomes a table where the order wants a file', async () => {

@@ -31,7 +31,7 @@ test('a sloppy reply becomes a plan that can be saved', async () => {
     steps: [
       { tool: 'PDF解析', args: { 页码: 1 }, store: { 章节: null }, label: null },
       { type: 'Loop', over: '{{章节}}', maxIter: 'abc', times: null },
-      { tool: 'ECHO', args: { text: '{{item.title}}', more: { 名称: '甲' } } },
+      { tool: 'ECHO', args: { text: '{{item.title}}', more: { 名称: '甲', from: '{{人}}' } } },
       { kind: '判断', cond: null },
       { kind: 'AI推理', prompt: null },
       { kind: 'set', set: [null] },
@@ -41,7 +41,11 @@ test('a sloppy reply becomes a plan that can be saved', async () => {
   expect(plan.nodes).toMatchObject([
     { label: '第 1 步', inputs: [{ from: 'input', inputName: 'filePath' }], x: 40, y: 30 },
     { mode: 'for', list: '{{章节}}', maxIter: 50 },
-    { inputs: [{ from: 'var', value: '{{item.title}}' }, fixed('more', '{"名称":"甲"}')], x: 320, y: 30 },
+    {
+      inputs: [{ from: 'var', value: '{{item.title}}' }, fixed('more', '{"名称":"甲","from":"{{人}}"}')],
+      x: 320,
+      y: 30,
+    },
     { cond: { left: '{{last}}' } },
     { kind: 'llm' },
     { set: [{ name: '第_6_步' }] },

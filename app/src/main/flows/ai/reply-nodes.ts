@@ -34,8 +34,6 @@ import { modeMeant, type Step, varName } from './written-steps'
 export interface Reading extends PlanNotices {
   findTool(said: string): FoundTool | undefined
   nameOf: typeof varName
-  /** The ids of the nodes whose results it may take. */
-  known: readonly string[]
   /** The variables that some node sets. */
   produced: ReadonlySet<string>
 }
@@ -73,7 +71,7 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
 
   const which = `${step}（${tool.name}）`
   const vars = fewest(given.store ?? [], STORE_MAX, which, reading)
-    .map(({ name, path, field }) => ({ name: nameOf(name, ''), path: cutTo(path || field, 120) }))
+    .map(({ name, path }) => ({ name: nameOf(name, ''), path: cutTo(path, 120) }))
     .filter(({ name }) => name)
   for (const { name, path } of vars) {
     if (path && !mayGive(tool, path))
@@ -106,29 +104,18 @@ function inputsFor(tool: ToolView, args: Fields, which: string, reading: Reading
     questions.push(`${which}的必填参数 ${open.join('、')} 用户没说值，已放成「用户输入」，请在画布上确认`)
   }
   return [
-    ...given.flatMap(({ value, param }) => (param ? { param, ...sourceOf(value, param, reading) } : [])),
+    ...given.flatMap(({ value, param }) => (param ? { param, ...sourceOf(value, reading) } : [])),
     ...open.map((param): FlowParamBinding => ({ param, from: 'input', inputName: nameOf(param) })),
   ]
 }
 
-const upstream = ({ nodeId, key, path }: Fields, { known }: Reading) =>
-  ({ from: 'node', nodeId: known.find(id => id === (nodeId || key)) ?? '', path: cutTo(path, 120) }) as const
-
-function sourceOf(value: unknown, param: string, reading: Reading): Omit<FlowParamBinding, 'param'> {
-  const { nameOf, produced } = reading
-  const reference = wholeVar(textOrJson(value).trim())
-  if (reference) {
-    const head = headOf(reference)
-    if (produced.has(nameOf(head))) return { from: 'var', value: `{{${nameOf(head)}${reference.slice(head.length)}}}` }
-    const name = nameOf(reference)
-    return produced.has(name) ? { from: 'var', value: `{{${name}}}` } : { from: 'input', inputName: name }
-  }
-  const given = fieldsOf(value)
-  const from = cutTo(given.from || given.source, 20)
-  if (from === 'input') return { from, inputName: nameOf(given.inputName || given.name || param) }
-  if (from === 'var' || from === 'prev') return { from: 'var', value: textOrJson(given.value || given.path) }
-  if (from === 'node') return upstream(given, reading)
-  return { from: 'const', value: textOrJson(from ? given.value : value) }
+function sourceOf(value: unknown, { nameOf, produced }: Reading): Omit<FlowParamBinding, 'param'> {
+  const text = textOrJson(value)
+  const reference = wholeVar(text.trim())
+  if (!reference) return { from: 'const', value: text }
+  return produced.has(headOf(reference))
+    ? { from: 'var', value: `{{${reference}}}` }
+    : { from: 'input', inputName: nameOf(reference) }
 }
 
 const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
@@ -136,11 +123,13 @@ const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
   const set = fewest(given.set ?? [], VARS_PER_NODE, which, reading)
     .map((item): FlowVariable => {
       const name = reading.nameOf(item.name, '')
-      if (item.from === 'node') return { name, ...upstream(item, reading) }
+      // As it was shown to a model that repairs the flow.
+      if (item.from === 'node')
+        return { name, from: item.from, nodeId: textOrJson(item.nodeId), path: cutTo(item.path, 120) }
       return {
         name,
         from: 'value',
-        value: fitted(textOrJson(item.value ?? item.tpl ?? item.content), 4000, `${which}的变量「${name}」`, reading),
+        value: fitted(textOrJson(item.value), 4000, `${which}的变量「${name}」`, reading),
       }
     })
     .filter(({ name }) => name)

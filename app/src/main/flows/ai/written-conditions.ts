@@ -1,6 +1,6 @@
 /** How a model writes what a branch or a loop goes by, and what it means. */
 import { type FlowCondition, isBySize, needsRight, OP_WORDS, OPS } from '../../../shared/flows'
-import { isRecord, textOrJson } from '../../../shared/json'
+import { fieldsOf, textOrJson } from '../../../shared/json'
 import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
 import { asDates, isFigure } from '../figures'
@@ -45,13 +45,11 @@ function partsOf(text: string): Written | undefined {
 /** Some models write it into the step itself. Nothing where there is none. */
 export function writtenCondition(step: Fields): Written | undefined {
   const given = isSaid(step.cond) ? step.cond : step
-  if (!isRecord(given)) return partsOf(textOrJson(given)) ?? { left: textOrJson(given), op: undefined, right: '' }
-  const { op, value } = given
-  const named = firstSaid(given, ['left', 'field'])
-  const right = firstSaid(given, ['right', 'target']) ?? (named === undefined ? '' : value)
+  if (typeof given === 'string') return partsOf(given) ?? { left: given, op: undefined, right: '' }
+  const { op, value, ...fields } = fieldsOf(given)
+  const named = firstSaid(fields, ['left', 'field'])
+  const right = firstSaid(fields, ['right', 'target']) ?? (named === undefined ? '' : value)
   const left = textOrJson(named ?? value).trim()
-  if (!left && given !== step && Object.values(given).some(Array.isArray))
-    return { left: textOrJson(given), op, right: '' }
   if (!left && !isSaid(op) && !isSaid(right)) return undefined
   return (isSaid(right) ? undefined : partsOf(left)) ?? { left, op, right: textOrJson(right).trim() }
 }
@@ -89,7 +87,7 @@ const EXAMPLE = '变量名'
 
 export function readCondition({ left, op: given, right }: Written, names: Names): Read {
   const unclear = (why: string): Read => ({ cond: { left, op: 'truthy', right }, unclear: why })
-  if (/&&|\|\||^[[{](?!\{)/.test(left + right)) return unclear('一次只能判断一件事，请拆成几个条件分支')
+  if (/&&|\|\|/.test(left + right)) return unclear('一次只能判断一件事，请拆成几个条件分支')
   if (!left) return unclear('没说判断什么')
   const op = isSaid(given) ? choiceIn(given, OPERATORS) : right ? undefined : 'truthy'
   if (!op) return unclear(`看不出怎么比较（写的是「${inWords(given)}」）`)

@@ -1,6 +1,6 @@
 /** One step of a model's drawing, in one form, whichever its model has given it. */
 import { type FlowGraph, KINDS, type LoopNode, type NodeKind } from '../../../shared/flows'
-import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
+import { isRecord, textOrJson } from '../../../shared/json'
 import { choiceIn } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
 import { inputNames, namesMadeBy } from '../inputs'
@@ -43,34 +43,25 @@ const MODES = { for: '遍历|逐个|逐项|foreach|each', times: '次数|固定�
 export const modeMeant = ({ mode, list, times, cond }: Fields): LoopNode['mode'] =>
   choiceIn(mode, MODES) ?? (isSaid(list) ? 'for' : isSaid(times) ? 'times' : cond ? 'while' : 'for')
 
-/** Some models write a list of names and values. */
-function argsIn({ args }: Fields): Fields | undefined {
-  if (!Array.isArray(args)) return isRecord(args) ? args : undefined
-  return Object.fromEntries(
-    args.map(fieldsOf).map(entry => [inWords(entry.name ?? entry.param ?? entry.key), entry.value]),
-  )
-}
+/** Names with what belongs to them. Models write a record of them or a list. */
+const pairsIn = (given: unknown): Fields[] | undefined =>
+  Array.isArray(given)
+    ? given.map(each => (isRecord(each) ? each : { name: each }))
+    : isRecord(given)
+      ? Object.entries(given).map(([name, value]) => ({ name, value }))
+      : undefined
 
-function storeIn({ store, vars }: Fields): Fields[] | undefined {
-  const given = store ?? vars
-  if (typeof given === 'string') return given ? [{ name: given }] : undefined
-  const entries = Array.isArray(given) ? given : fieldsOf(given).vars
-  if (Array.isArray(entries))
-    return entries.map(entry => (typeof entry === 'string' ? { name: entry } : fieldsOf(entry)))
-  return isRecord(given) ? Object.entries(given).map(([name, path]) => ({ name, path })) : undefined
-}
-
-function setIn({ set, vars, name, value }: Fields): Fields[] | undefined {
-  const given = set || vars
-  if (Array.isArray(given)) return entriesOf(given)
-  if (isRecord(given) && given.name !== undefined && given.value !== undefined) return [given]
-  if (isRecord(given)) return Object.entries(given).map(([each, its]) => ({ name: each, value: its }))
-  return name && value !== undefined ? [{ name, value }] : undefined
-}
+const isPair = (given: unknown): boolean => isRecord(given) && Boolean(given.name) && given.value !== undefined
 
 const FORMS: Record<NodeKind, (given: Fields) => Fields> = {
-  tool: given => ({ args: argsIn(given), store: storeIn(given) }),
-  vars: given => ({ set: setIn(given) }),
+  tool: ({ args, store }) => ({
+    args: args && Object.fromEntries((pairsIn(args) ?? []).map(({ name, value }) => [inWords(name), value])),
+    store: pairsIn(store)?.map(({ name, path, value }) => ({ name, path: path ?? value })),
+  }),
+  vars: ({ set, vars, name, value }) => {
+    const given = set || vars || (value !== undefined && { name, value })
+    return { set: pairsIn(isPair(given) ? [given] : given) }
+  },
   branch: given => ({ cond: writtenCondition(given) }),
   loop: given => ({
     cond: given.cond || choiceIn(given.mode, MODES) === 'while' ? writtenCondition(given) : undefined,
