@@ -7,7 +7,7 @@ import { HABITS, type Habit, withHabits } from './support/model-habits'
 import { callTools, type ModelRequest, type Script, startModelServer } from './support/model-server'
 import { skillDevelopment } from './support/skill-development'
 import { skillText } from './support/skills'
-import { type Asked, json, planOf, saves } from './support/team-models'
+import { type Asked, json, linesOf, planOf, saves } from './support/team-models'
 import { teamAtWork } from './support/team-round'
 import { scriptOf } from './support/tools'
 
@@ -41,6 +41,7 @@ async function teamRound(habits: Habit[]) {
     plan: planOf('甲 乙<甲'),
     甲: saves('甲.md', CHAPTERS.甲),
     乙: saves('乙.md', CHAPTERS.乙),
+    lines: linesOf(Object.values(CHAPTERS).join()),
     // It can only merge what it was given.
     merge: ({ text }: Asked) => {
       const given = Object.values(CHAPTERS).filter(chapter => text.includes(chapter))

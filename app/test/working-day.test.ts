@@ -21,6 +21,7 @@ function answer({ body }: ModelRequest): Reply {
   const last = body.messages.at(-1)!
   if (last.role === 'tool') return [`钢管报价：${last.content}`]
   if (text.includes('你是任务预审员')) return json({ ok: true })
+  if (text.includes('哪几行是要交出的正文')) return ['1-1']
   if (text.includes('【汇总规则】')) return json({ mergedDoc: '略', verdict: 'delivered', summary: '方案已汇总。' })
   if (text.includes('关于 dependsOn'))
     return planOf(

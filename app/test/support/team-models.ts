@@ -4,6 +4,7 @@ import { callTools, type ModelRequest, type Reply, startModelServer } from './mo
 
 /** A member's own task goes by its name, its understanding check by its name and "?". */
 const PURPOSES: [purpose: string, mark: string][] = [
+  ['lines', '哪几行是要交出的正文'],
   ['again', '【补问】'],
   ['manager', '【下属多Agent群项目经理（名册）】'],
   ['preReview', '你是任务预审员'],
@@ -42,6 +43,15 @@ export const handsIn =
   (text: string) =>
   (asked: Asked): Reply => [marked(asked.text, text)]
 
+/** Which lines of an answer are the text, as its author knows: all that stand in `text`, or none. */
+export const linesOf =
+  (text: string) =>
+  ({ text: question }: Asked): Reply => {
+    const shown = [...question.matchAll(/^(\d+)\| (.{1,50})/gm)]
+    const own = shown.filter(([, , line]) => text.includes(line!))
+    return [own.length > 0 ? `${own[0]![1]}-${own.at(-1)![1]}` : 'none']
+  }
+
 /** "丙<甲乙" is member 丙, who depends on 甲 and 乙. */
 export const planOf = (members: string, plan: object = {}, each: Record<string, object> = {}): Reply =>
   json({
@@ -54,6 +64,8 @@ export const planOf = (members: string, plan: object = {}, each: Record<string, 
   })
 
 const USUAL: Record<string, Answer> = {
+  // Whoever forgets the marks has written nothing but the text.
+  lines: asked => linesOf(asked.text)(asked),
   again: ['很难说'],
   preReview: json({ ok: true }),
   plan: planOf('甲 乙 丙<甲乙'),

@@ -46,16 +46,23 @@ export function withoutFence(text: string, isMarkdown = true): string {
 const [LINES_SHOWN, CHARACTERS_SHOWN] = [60, 60]
 
 /**
- * The text in an answer, by the numbers of its lines, and empty where there is none. `ask` puts one question to whoever has
- * written it. Where that fails, or its reply isn't clear, the answer counts as a text.
+ * The text in an answer, and empty where there is none. `ask` puts one question to whoever has written it. Where that fails,
+ * or its reply isn't clear, the answer counts as a text.
  */
-export async function documentMeant(answer: string, ask: (question: string) => Promise<string>): Promise<string> {
+export const documentMeant = async (answer: string, ask: (question: string) => Promise<string>): Promise<string> =>
+  documentIn((await linesMeant(answer, ask)) ?? answer)
+
+/** The lines that their author names by their numbers, word by word. Nothing where that isn't clear. */
+export async function linesMeant(
+  answer: string,
+  ask: (question: string) => Promise<string>,
+): Promise<string | undefined> {
   const lines = answer.trim().split('\n')
   const reply = await ask(questionOn(lines)).catch(() => '')
   if (answeredChoice(reply, NO_TEXT)) return ''
   const text = linesNamed(lines, withoutThoughts(reply)).join('\n')
   // A draft may stand before it. Whoever names still less has miscounted.
-  return documentIn(3 * text.length < answer.length ? answer : text)
+  return 3 * text.length < answer.length ? undefined : text
 }
 
 const NO_TEXT: Choice<'none'> = { field: 'lines|行号', words: { none: '没有正文|没有|无' } }

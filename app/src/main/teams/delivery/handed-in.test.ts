@@ -1,5 +1,5 @@
 /** What members answer, and what of it is delivered: whole rounds over models as they are, compared word by word. */
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
@@ -7,6 +7,7 @@ import {
   type Answer,
   handsIn,
   json,
+  linesOf,
   marked,
   planOf,
   REFUSES,
@@ -66,7 +67,7 @@ const MODELS: [what: string, answer: Answer, times: number, text: string][] = [
   [
     'says sorry to a customer',
     handsIn('尊敬的客户：\n\n非常抱歉，交货将推迟三日。'),
-    2,
+    1,
     '尊敬的客户：\n\n非常抱歉，交货将推迟三日。',
   ],
   ['talks within its marks', handsIn(`好的，以下是您要求的内容：\n\n${RISKS}\n\n${GOODBYE}`), 1, RISKS],
@@ -83,19 +84,16 @@ const MODELS: [what: string, answer: Answer, times: number, text: string][] = [
   ],
   ['forgets the marks', [RISKS], 1, RISKS],
   ['refuses in words of its own', ['这项任务涉及敏感内容，暂时不便处理。'], 2, ''],
-  [
-    'forgets them around a sentence',
-    asked => (asked.turn === 0 ? ['深度 9.6 米。'] : handsIn('深度 9.6 米。')(asked)),
-    2,
-    '深度 9.6 米。',
-  ],
+  ['forgets them around a sentence', ['深度 9.6 米。'], 1, '深度 9.6 米。'],
+  ['says goodbye within its marks', handsIn(`${RISKS}\n\n以上为本章全部内容，供您参考。`), 1, RISKS],
+  ['saves a mere heading', saves('乙.md', '# 第二章 风险评估\n\n（正文略）'), 2, ''],
   ['answers in English', handsIn('Chapter 2\n\nThe pit is 9.6 m deep.'), 1, 'Chapter 2\n\nThe pit is 9.6 m deep.'],
 ]
 
 test.each(MODELS.flatMap(([what, ...rest]) => [['', what, ...rest] as const, ['乙', what, ...rest] as const]))(
   'without tools "%s", a model that %s',
   async (withoutTools, _what, answer, times, text) => {
-    const team = await teamOf({ plan: planOf('甲 乙'), 乙: answer }, withoutTools)
+    const team = await teamOf({ plan: planOf('甲 乙'), 乙: answer, lines: linesOf(text) }, withoutTools)
     const { finalFile } = await team.run('编制一份施工资料')
     expect(readFileSync(finalFile!, 'utf8')).toBe(`# 第一章\n\n工期为 540 天。\n${text && `\n${text}\n`}`)
     expect(team.askedOf('乙')).toHaveLength(times)
@@ -123,7 +121,7 @@ test.each<[what: string, merge: Answer, times: number]>([
 
 test('who has made nothing is named, and the round isn’t whole, also where nobody could put it together', async () => {
   const refusal = ['抱歉，我无法协助完成这项请求。']
-  const team = await teamOf({ plan: planOf('甲 乙'), 乙: refusal, merge: REFUSES })
+  const team = await teamOf({ plan: planOf('甲 乙'), 乙: refusal, merge: REFUSES, lines: linesOf('') })
   const isPartial = () => team.services().teams.context.rounds.get(team.id)?._isPartial
   await team.run('编制一份施工资料')
   expect([isPartial(), team.chat()]).toEqual([
@@ -152,7 +150,8 @@ test.each<[what: string, answer: Answer, text: string]>([
   ['a claim', ['附录已补充完成。'], BOOK],
 ])('asked for one more paragraph, a member with or without tools answers %s', async (_what, answer, text) => {
   for (const withoutTools of ['', '甲']) {
-    const team = await teamOf({ plan: planOf('甲'), 甲: saves('甲.md', BOOK), classify: json({ type: 'modify' }) })
+    const answers = { plan: planOf('甲'), classify: json({ type: 'modify' }), lines: linesOf(ADDED) }
+    const team = await teamOf({ ...answers, 甲: saves('甲.md', BOOK) })
     await team.run('编制合同')
     const { agents } = team.services()
     if (withoutTools) agents.save({ ...agents.list().find(({ name }) => name === '甲')!, skillIds: [] })
@@ -225,22 +224,23 @@ test.each<[what: string, first: Answer, redo: Answer]>([
   },
 )
 
-test('a round that yesterday’s version has stored has short texts in no file, and refusals among them', async () => {
+test('whose short answers an earlier version has kept in no file hands them in again', async () => {
   const team = await teamOf({ plan: planOf('甲 乙 丙 丁<甲乙丙'), 丁: STALLS })
   await team.sayUntil('丁', '编制一份施工资料')
   const { deps, scope } = team.services().teams.context
   await team.restart()
   const name = `teamround:${scope}:${team.id}`
   const stored = deps.storeRead<RoundCheckpoint>(deps.secretProtector(), name, null!)
-  const answers = ['好的，以下是正文：\n\n工期为 540 天。', '抱歉，我无法协助完成这项请求。', '已修改并保存']
   const assignments = stored.assignments.map(({ answerFiles, ...assignment }, index) =>
-    index < answers.length ? { ...assignment, artifacts: [], resultText: answers[index]! } : assignment,
+    index === 0 ? { ...assignment, artifacts: [], resultText: '工期为 540 天。' } : assignment,
   )
+  rmSync(stored.assignments[0]!.artifacts[0]!.path)
   deps.storeWrite(deps.secretProtector(), name, { ...stored, assignments })
   await team.restart()
-  team.answers.丁 = handsIn('基坑开挖深度 9.6 米。')
+  Object.assign(team.answers, { 甲: handsIn('工期为 540 天。'), 丁: handsIn('基坑开挖深度 9.6 米。') })
   await team.say('继续')
-  expect(readFileSync((await team.ended()).finalFile!, 'utf8')).toBe('工期为 540 天。\n\n基坑开挖深度 9.6 米。\n')
+  const { finalFile } = await team.ended()
+  expect(readFileSync(finalFile!, 'utf8')).toMatch(/^工期为 540 天。\n\n[\s\S]*\n基坑开挖深度 9.6 米。\n$/)
 })
 
 test('a member that was killed while it wrote between its marks begins again with the same ones', async () => {
@@ -255,7 +255,7 @@ test('a member that was killed while it wrote between its marks begins again wit
 test('a contract is what its author without tools hands in, and no refusal', async () => {
   const memberFirst = { memberId: '乙', deliverable: '施工契约.txt' }
   const answers = { plan: planOf('甲<乙', { memberFirst }), contractReview: json({ summary: '好' }) }
-  const refused = await teamOf({ ...answers, 乙: ['抱歉，我无法协助完成这项请求。'] }, '乙')
+  const refused = await teamOf({ ...answers, 乙: ['抱歉，我无法协助完成这项请求。'], lines: linesOf('') }, '乙')
   await refused.run('编制一份施工资料')
   expect(refused.chat()).toContain('前置契约产出失败（failed），本轮停止。')
 
@@ -289,6 +289,7 @@ test.each<[answer: Answer, text: string]>([
   const team = await teamOf({
     plan: planOf('甲', { pmFirst: { task: '列框架', deliverable: '框架.md' } }),
     pmFirst: answer,
+    lines: linesOf(text),
   })
   const { teams } = team.services()
   teams.save({ ...team.input, id: team.id, pm: { ...team.input.pm, skillIds: [] } })

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Answer, type Asked, json, planOf, STALLS, saves } from '../../../../test/support/team-models'
+import { type Answer, type Asked, json, linesOf, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 
@@ -135,7 +135,7 @@ test.each([
   '修改说明：\n1. QW-100 单价由 4200 元改为 4600 元\n2. 其余不变',
 ])('a member that has only told of a change has made none: %s', async answer => {
   const team = await withBook()
-  Object.assign(team.answers, { plan: planOf('丙'), 丙: [answer] })
+  Object.assign(team.answers, { plan: planOf('丙'), 丙: [answer], lines: linesOf('') })
   expect(await team.run('按意见修改')).toMatchObject({ status: 'failed', finalFile: team.book })
   expect(paragraphsOf(team.book).filter(Boolean)).toEqual(BOOK)
   expect(team.chat()).toContain(`上一轮的交付文件保持不变：${team.book}`)
@@ -333,6 +333,7 @@ test.each([
 })
 
 test('who saves under another name isn’t asked again, a picture’s link is no missing file, and who only claims twice hasn’t finished', async () => {
+  const seen = '第二章 风险评估\n\n![基坑](https://example.com/基坑.png)\n\n见上图。'
   const team = await teamAtWork({
     plan: planOf('甲 乙 丙'),
     甲: ({ folder }) => {
@@ -341,8 +342,9 @@ test('who saves under another name isn’t asked again, a picture’s link is no
       writeFileSync(join(folder, '概况.md'), `${markdownOf('甲')}\n![流程图](图/流程%201.png)\n`)
       return ['甲.md 已完成，保存为 概况.md']
     },
-    乙: ['第二章 风险评估\n\n![基坑](https://example.com/基坑.png)\n\n见上图。'],
+    乙: [seen],
     丙: ['全部内容已完成，请查收。'],
+    lines: linesOf(seen),
   })
   const { finalFile, outDir, status } = await team.run('编制一份施工资料')
   expect([...'甲乙丙'].map(name => team.askedOf(name).length)).toEqual([1, 1, 2])

@@ -2,7 +2,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Answer, type Asked, json, planOf, saves } from '../../../../test/support/team-models'
+import { type Answer, type Asked, json, linesOf, planOf, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { withDocx } from '../../../../test/support/word'
 import { readDocumentText } from '../../documents/document-text'
@@ -163,7 +163,7 @@ test('a change to what was delivered keeps everything else, with its pictures', 
 })
 
 test('a member that only says it has written its file is asked once more, and its claim never gets into the document', async () => {
-  const team = await teamAtWork({ plan: planOf('甲 乙 丙'), other: writesMarkdown(30) })
+  const team = await teamAtWork({ plan: planOf('甲 乙 丙'), other: writesMarkdown(30), lines: linesOf('') })
   const write = writesMarkdown(30) as (asked: Asked) => string[]
   team.answers.乙 = asked => (asked.turn === 0 ? ['已生成文件：乙.md，内容完整，请查收。'] : write(asked))
   team.answers.丙 = ['丙.md 已生成，共 30 条。']
@@ -186,9 +186,11 @@ test.each([
   ['a claim', '第三条已按要求修改。', false],
 ])('whoever has tools, but answers with %s: "%s"', async (_what, answer, isChanged) => {
   const whole = `好的，以下是正文：\n\n# 合同\n\n第一条：甲方购买设备。\n\n${CLAUSE}\n\n如需调整请告诉我。`
-  const team = await teamAtWork({ plan: planOf('甲'), 甲: [whole], classify: json({ type: 'modify' }) })
+  const contract = `# 合同\n\n第一条：甲方购买设备。\n\n${CLAUSE}`
+  const answers = { plan: planOf('甲'), 甲: [whole], lines: linesOf(contract), classify: json({ type: 'modify' }) }
+  const team = await teamAtWork(answers)
   await team.run('编制合同')
-  team.answers.甲 = [answer]
+  Object.assign(team.answers, { 甲: [answer], lines: linesOf(CHANGED) })
   const { status, finalFile } = await team.run('违约金改成千分之九')
   expect([status, readFileSync(finalFile!, 'utf8')]).toEqual([
     isChanged ? 'done' : 'failed',

@@ -5,7 +5,6 @@ import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-li
 import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
-import { type AnsweredText, textsOfMember } from './answered-texts'
 import { isNamedLike, stemOf, WORD_DRAFT } from './file-names'
 import { isWordPackage, readArtifactText } from './texts'
 
@@ -36,10 +35,7 @@ export const gatherWork = (
     assignments.map(async assignment => {
       const author = memberName(teamOf(context, round), assignment.memberId)
       const files = assignment.artifacts.filter(file => isForUser(round, assignment, file))
-      const work = { assignment, author, ...(await sorted(assignment, author, files)) }
-      const texts = files.length === 0 ? await answeredBefore(round, assignment) : []
-      work.documents.push(...texts.map(({ text }) => ({ author, text, isWord: false, pictures: 0 })))
-      return work
+      return { assignment, author, ...(await sorted(assignment, author, files)) }
     }),
   )
 
@@ -48,12 +44,6 @@ const isForUser = (round: TeamRound, { contract, deliverables }: TeamAssignment,
   path !== round._contractFile &&
   path !== round._pmFirstFile &&
   (!contract || (name !== round.contractDeliverable && isNamedLike(deliverables, name)))
-
-/** Earlier versions of the application have kept short answers in no file. */
-const answeredBefore = async (round: TeamRound, assignment: TeamAssignment): Promise<AnsweredText[]> =>
-  assignment.contract || assignment.answerFiles
-    ? []
-    : textsOfMember(round, assignment, { text: assignment.resultText }, { isStored: true })
 
 /** Of one member's files, those of the best kind are its work, and the others what it was made of. */
 const KINDS = [/\.docx?$/i, /\.(?:md|markdown|txt)$/i, /\.(?:csv|json)$/i]

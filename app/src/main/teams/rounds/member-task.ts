@@ -5,9 +5,10 @@ import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { versionAt } from '../../../system/file-version'
 import { truncate } from '../../../system/util'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
+import { askMember } from '../calls/asking-member'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import { type AnsweredText, filesWithWork, textsOfMember } from '../delivery/answered-texts'
+import { type Ask, answeredTexts, filesWithWork } from '../delivery/answered-texts'
 import { fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
@@ -59,7 +60,7 @@ export async function runMemberTask(
   const before = await versionsOf(assignment.artifacts)
   const { id, ended } = startMemberTask(context, round, member, assignment, policy)
   const end = await ended
-  if (end.status === 'done') return { ...end, missing: await takeResult(context, round, assignment, id, before) }
+  if (end.status === 'done') return { ...end, missing: await takeResult(context, round, member, assignment, before) }
   if (end.status === 'failed') reportFailure(context, round, assignment, end.error || '未知错误')
   if (end.status === 'timeout') void stopTeamTask(context, id)
   assignment.status = end.status === 'timeout' ? 'failed' : end.status
@@ -151,30 +152,31 @@ function registerAgentUse(context: TeamContext, round: TeamRound, { id, agentId 
 async function takeResult(
   context: TeamContext,
   round: TeamRound,
+  member: TeamMember,
   assignment: TeamAssignment,
-  taskId: string,
   before: ReadonlyMap<string, string>,
 ): Promise<string> {
-  const task = safeGetTask(context, taskId)
+  const { taskId } = assignment
+  const task = safeGetTask(context, taskId ?? '')
   const { input, output, total } = task?.totalTokens ?? noTokens()
   const tokens = { input, output, total }
   const last = task?.steps.at(-1)
   const resultText = lastAnswer(task?.steps ?? [])
   assignment.resultText = resultText
-  const hasActed =
-    task?.steps.some(({ outsideCalls = [] }) => outsideCalls.some(({ state }) => state !== 'refused')) ?? false
-  const texts = await textsOfMember(round, assignment, { text: resultText, handedIn: last?.handedIn }, { hasActed })
-  const answered = { texts, isMarked: last?.handedIn !== undefined, author: nameOf(context, round, assignment) }
-  const { files: found, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], answered, before)
-  const files = await filesWithWork(found, { isEnough: assignment._isAskedAgain })
-  const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
-  Object.assign(assignment, { artifacts: files, unlistedFiles: unlisted, tokens })
   // Who has changed the last deliverable where it is has handed in nothing else.
   const hasWorked = (await changedInPlace(assignment)).length > 0
+  const answer = { text: resultText, handedIn: last?.handedIn }
+  const ask = questionTo(context, round, member, assignment)
+  const found = await filesOf(round, assignment, task?.artifacts ?? [], { member, answer, ask, hasWorked, before })
+  const files = await filesWithWork(found.files, assignment.answerFiles ?? [], ask)
+  const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
+  Object.assign(assignment, { artifacts: files, unlistedFiles: found.unlisted, tokens })
+  const hasActed =
+    task?.steps.some(({ outsideCalls = [] }) => outsideCalls.some(({ state }) => state !== 'refused')) ?? false
   const missing = hasWorked ? '' : missingWork(assignment, { hasActed })
   assignment.status = 'done'
   if (!missing && !assignment.pendingCorrection) saveRound(context, round)
-  const meta = { taskId, files, tokens, zeroToken, generated: 'model' } as const
+  const meta = { taskId: taskId ?? undefined, files, tokens, zeroToken, generated: 'model' } as const
   memberSays(
     context,
     round,
@@ -189,13 +191,21 @@ async function takeResult(
   return missing
 }
 
-const nameOf = (context: TeamContext, round: TeamRound, { memberId }: TeamAssignment): string =>
-  memberName(teamOf(context, round), memberId)
+/** It doesn't see its task any more, so it is told what that was. */
+const questionTo =
+  (context: TeamContext, round: TeamRound, member: TeamMember, { task, makes }: TeamAssignment): Ask =>
+  async question => {
+    const isRemark = makes === 'remarks'
+    const message = lines(`【派给你的任务】${task}`, isRemark && '审核意见就是要交出的正文。', question)
+    return (await askMember(context, round, member, { purpose: '确认正文', message })).reply
+  }
 
 interface Answered {
-  texts: readonly AnsweredText[]
-  isMarked: boolean
-  author: string
+  member: TeamMember
+  answer: Parameters<typeof answeredTexts>[0]
+  ask: Ask
+  hasWorked: boolean
+  before: ReadonlyMap<string, string>
 }
 
 /** What it has saved itself, and the texts that it has only answered. */
@@ -203,8 +213,7 @@ async function filesOf(
   round: TeamRound,
   assignment: TeamAssignment,
   named: readonly TeamFile[],
-  { texts, isMarked, author }: Answered,
-  before: ReadonlyMap<string, string>,
+  { member, answer, ask, hasWorked, before }: Answered,
 ): ReturnType<typeof ownFiles> {
   const { deliverables: promised, folder = round.outDir, answerFiles: answered = [], _revisionNote = '' } = assignment
   assignment.answerFiles = answered
@@ -212,10 +221,11 @@ async function filesOf(
   const versions = await versionsOf(own.files)
   const saved = own.files.filter(({ path }) => versions.get(path) !== before.get(path))
   // Whoever saves its files only speaks of them in its answer.
-  if (texts.length === 0 || (saved.length > 0 && !isMarked)) return own
+  const texts = answer.handedIn || !(hasWorked || saved.length > 0) ? await answeredTexts(answer, ask) : []
+  if (texts.length === 0) return own
   const earlier = own.files.filter(file => !saved.includes(file))
   const wish = [_revisionNote, round.userText].join('\n')
-  const wanted = { folder, promised, fallback: `${author}.md`, earlier, answered, saved, wish }
+  const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish }
   const written = await writeAnswers(texts, wanted)
   assignment.answerFiles = [...answered, ...written.map(({ path }) => path)]
   return ownFiles(round, assignment, [...named, ...written])

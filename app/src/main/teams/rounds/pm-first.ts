@@ -33,6 +33,8 @@ export async function pmRunFirst(
     attachments: round.attachments,
     json: false,
   })
+  const ask = async (question: string) =>
+    (await pmTask(context, round, { purpose: '前置独立产出', body: question, isBare: true })).text
   const given = round.attachments.map(({ path }) => pathKey(path))
   const made = files.filter(({ path }) => !given.includes(pathKey(path)))
   const answered = {
@@ -43,7 +45,7 @@ export async function pmRunFirst(
   const file =
     made.find(({ name }) => isNamedLike([deliverable], name)) ??
     made[0] ??
-    (await writeAnswers(answeredTexts({ text, handedIn }, { isEnough: true }), answered))[0]
+    (await writeAnswers(await answeredTexts({ text, handedIn }, ask), answered))[0]
   round._pmFirstFile = file?.path ?? null
   const report = lines(
     '📋 前置成果已完成，请审核确认后再进入编制阶段：',

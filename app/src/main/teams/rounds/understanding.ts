@@ -3,14 +3,12 @@ import type { TeamMember } from '../../../shared/teams'
 import { wordsFor } from '../../../system/choices'
 import { readObject, withoutThoughts } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
-import { replyOf, startTeamTask } from '../calls/team-task'
+import { askMember } from '../calls/asking-member'
 import type { TeamContext } from '../context'
 import { misunderstandingWarning, understandingRequest } from '../prompts/member'
-import { memberName, type TeamAssignment, type TeamRound, userWordsOf } from '../round'
+import { memberName, type TeamAssignment, type TeamRound } from '../round'
 import { memberSays, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
-
-const TIMEOUT_MS = 120_000
 
 export async function memberAck(
   context: TeamContext,
@@ -37,19 +35,10 @@ export async function memberAck(
 }
 
 async function askToRestate(context: TeamContext, round: TeamRound, member: TeamMember, assignment: TeamAssignment) {
-  const { id: memberId, modelConfigId, skillIds } = member
   const message = understandingRequest(teamOf(context, round), assignment)
-  const { id, ended } = startTeamTask(context, {
-    params: { mode: 'manual', modelConfigId, skillIds, message, outDir: round.outDir },
-    timeoutMs: TIMEOUT_MS,
-    userWords: userWordsOf(round),
-    purpose: '复述任务',
-    by: { teamId: round.teamId, round, memberId, role: 'member' },
-  })
-  round._checks.push({ taskId: id, memberId })
-  const { status } = await ended
+  const { skillIds } = member
+  const { status, reply } = await askMember(context, round, member, { purpose: '复述任务', message, skillIds })
   if (status !== 'done') return context.log(`成员回执未正常完成(${status})，按原任务继续`)
-  const reply = replyOf(context.deps.run.getTask(id))
   const { object, cut } = readObject(reply, 'last')
   return object || cut ? wordsFor(object ?? cut, 'ack') : withoutThoughts(reply)
 }
