@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../test/support/scratch'
-import { clamp, escapeRegExp, estimateTokens, iconOf, readTextFileSafe, truncate } from './util'
+import { clamp, escapeRegExp, estimateTokens, iconOf, pastedValues, readTextFileSafe, truncate } from './util'
 
 test('a large file gives its beginning, a missing one its error', () => {
   const path = join(scratchDir(), 'a.txt')
@@ -33,4 +33,9 @@ test('texts are cut and escaped', () => {
   expect(new RegExp(`^${escapeRegExp(text)}$`).test(text)).toBe(true)
   expect(clamp(2.5, 0, 10, 1)).toBe(3)
   expect(clamp(Number.POSITIVE_INFINITY, 0, 10, 1)).toBe(1)
+})
+
+test('a path that Windows has copied loses its quotes, and nothing else does', () => {
+  const others = { quoted: '"好"', two: '"C:\\a" 和 "C:\\b"', count: 3 }
+  expect(pastedValues({ path: ' "C:\\报名 表.csv"', ...others })).toEqual({ path: 'C:\\报名 表.csv', ...others })
 })

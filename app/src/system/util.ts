@@ -104,6 +104,15 @@ export const trimmed = (value: unknown): string => asText(value).trim()
 /** A path from a field that users paste into. Windows copies paths in quotes. */
 export const pastedPath = (value: unknown): string => trimmed(value).replace(/^"([^"]*)"$/, (_all, path) => path.trim())
 
+/** What people have typed or pasted as values of any kind: only a whole path loses its quotes. */
+export const pastedValues = <Value>(values: Record<string, Value>): Record<string, Value | string> =>
+  Object.fromEntries(
+    Object.entries(values).map(([name, value]) => [
+      name,
+      typeof value === 'string' && /^\s*"(?:[a-z]:)?[\\/][^"\n]*"\s*$/i.test(value) ? pastedPath(value) : value,
+    ]),
+  )
+
 /** The beginning of a text, but never half a character, which would show as a question mark. */
 export const cutWhole = (text: string, max: number): string => text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '')
 

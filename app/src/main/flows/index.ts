@@ -34,7 +34,7 @@ import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
 import type { Common, Emit, Log } from '../../system/common'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
-import { ensureDir, errorText, put, randomHex } from '../../system/util'
+import { ensureDir, errorText, pastedValues, put, randomHex } from '../../system/util'
 import { writeJsonFile, writeWholeFile } from '../../system/whole-files'
 import type { SkillsService } from '../skills'
 import { projectRootDir } from '../tasks/files/output-folders'
@@ -167,7 +167,7 @@ export class FlowsService {
     const folder = context.workDir || projectRootDir(this._deps)
     const tell = (progress: LoopProgress) => emit('flowProgress', { flowId: id, ...progress })
     const result = await this.whileRunning(id, signal =>
-      runFlow(flow, fieldsOf(inputs), { ...context, signal }, { tools, ai: getAi, folder, tell }),
+      runFlow(flow, pastedValues(fieldsOf(inputs)), { ...context, signal }, { tools, ai: getAi, folder, tell }),
     )
     const { ok, ms, trace, soft, error } = result
     const counted = (each: FlowRecord) => ({ ...each, runs: (each.runs || 0) + 1, lastRunAt: Date.now(), lastOk: ok })

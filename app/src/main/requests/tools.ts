@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { ToolDefinition, ToolParam, ToolValues } from '../../shared/tools'
 import { isFileName } from '../../system/paths'
+import { pastedValues } from '../../system/util'
 import { fillsLost } from '../flows/tool-params'
 import type { Services } from '../services'
 import type { DraftRequest, RepairRequest } from '../tools/ai'
@@ -50,7 +51,7 @@ export const toolRequests = (
   },
   toolToggle: ({ id = '', enabled }: { id?: string; enabled?: boolean } = {}) => tools.setEnabled(id, Boolean(enabled)),
   toolTest: ({ id = '', params, definition }: { id?: string; params?: ToolValues; definition?: ToolDefinition } = {}) =>
-    tools.test(id, params ?? {}, definition),
+    tools.test(id, pastedValues(params ?? {}), definition),
   toolTemplate: () => tools.template(),
   toolAudit: (count?: number) => tools.auditTail(Number(count) || 100),
   toolOpenDir: async (id?: string) => {
