@@ -89,7 +89,7 @@ export const isPath = (line: string): boolean => PATH.test(line)
 
 export const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(typed(line))
 
-const HOPE = /^希望(?:以上|上述|这).{0,12}有所?帮助[。！!～~]*$|^(?:I )?hope (?:this|that|it) helps[.!]*$/i
+const HOPE = /^希望(?:以上|上述|这|能?对[您你]).{0,12}有所?帮助[。！!～~]*$|^(?:I )?hope (?:this|that|it) helps[.!]*$/i
 
 const isOffer = (line: string): boolean => OFFER.test(line) && TO_THE_USER.test(line)
 

@@ -14,6 +14,7 @@ import {
 import { nextId, nodeOf } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/refusals'
+import { documentIn } from '../../documents/answered-text'
 import { condText, evalCond, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, lookupPath, namesIn, type TemplateContext, wholeVar } from '../templates'
@@ -113,7 +114,8 @@ export function verdictRequest(run: RunState, node: ModelNode): string {
 
 /** Keeps a reply for those who will go by it. Answers it without its verdict. */
 export function keepAnswer(run: RunState, reply: string, asked: Omit<ModelAnswer, 'value' | 'verdict'>): string {
-  const value = asked.wasAsked ? withoutVerdict(reply) : reply
+  // Files and messages are made of it, for people who haven't asked this model.
+  const value = documentIn(asked.wasAsked ? withoutVerdict(reply) : reply)
   run.answers.push({ ...asked, value, verdict: verdictIn(reply) })
   return value
 }

@@ -159,6 +159,13 @@ test.each([
   expect(questions[1]![1]!.content).toContain(answer)
 })
 
+test('a text that a model writes goes on without what it says around it', async () => {
+  const services = flowServices()
+  await connectModel(services, () => '好的，以下是说明：\n\n# 通知\n\n周三停水。\n\n希望对您有帮助！')
+  const { vars } = await services.runOnce([node('a', 'llm', { prompt: '写停水通知', outputVar: 'note' })], [])
+  expect(vars!.note).toBe('# 通知\n\n周三停水。')
+})
+
 test('an answer that is compared with something is asked for no yes or no', async () => {
   const { went, questions } = await judged(() => '65', { prompt: '打几分？', cond: { op: '<', right: '70' } })
   expect([went, questions.length]).toEqual(['短信', 1])
