@@ -107,7 +107,7 @@ test('an imported operation is shown with its own address and names, and both ca
   await page.locator('[data-value]').last().fill('3')
   await press('run')
   await page.getByText('原因：余额不足').waitFor()
-  expect(await page.locator('[data-do=repair]').count()).toBe(0)
+  await expect.poll(() => page.locator('[data-do=repair]').count()).toBe(0)
   expect(asked).toEqual(['/b new', '/b?site=N&count=3 new'])
 })
 
