@@ -114,11 +114,7 @@ export const chatModels: Phrases = [
     '该地址可能不是 API 接口地址而是网页地址。常见正确接口地址：智谱 GLM → ',
     'This may be the address of a web page, not of an API. Usual addresses: Zhipu GLM → ',
   ],
-  ['（编码套餐）；DeepSeek → ', ' (coding plan); DeepSeek → '],
   ['（普通按量）/ ', ' (pay-as-you-go) / '],
-  ['；OpenAI → ', '; OpenAI → '],
-  ['；通义千问 → ', '; Qwen → '],
-  ['；Kimi → ', '; Kimi → '],
   ['（提示：', '(Hint: '],
   [' 不可路由（provider: ', " can't be reached through the backend (provider: "],
 

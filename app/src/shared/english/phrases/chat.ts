@@ -53,7 +53,6 @@ export const chat: Phrases = [
   ['任务已提交（单Agent：', 'Task sent (agent: '],
   ['任务已提交（多Agent串行）', 'Task sent (agents in sequence)'],
   ['任务已提交（多Agent编排', 'Task sent (workflow'],
-  ['），等待执行…', '), waiting…'],
   ['｜模型 ', ' | model: '],
   ['【独立直连】', ' [direct]'],
   ['知识库检索未启用', 'no knowledge base'],
@@ -106,7 +105,6 @@ export const chat: Phrases = [
   // Stopping
   ['请先在右侧任务列表选择要停止的任务', 'Pick the task to stop in the task list first'],
   ['该任务当前不在运行中', 'This task is not running'],
-  ['正在停止任务…（', 'Stopping the task… ('],
   ['正在停止任务…', 'Stopping the task…'],
   ['正在停止…', 'Stopping…'],
   ['已停止回答', 'Answer stopped'],
@@ -179,7 +177,6 @@ export const chat: Phrases = [
   ['多Agent', 'Multi-Agent'],
   ['单Agent', 'Single'],
   ['未选择Agent', 'No agent'],
-  ['Agent：', 'Agent: '],
   ['编排：未选择', 'Workflow: none'],
   ['编排：', 'Workflow: '],
   ['编排', 'Workflow'],
@@ -210,7 +207,6 @@ export const chat: Phrases = [
   ['全开', 'All'],
   ['全关', 'None'],
   ['勾选技能（手动模式）', 'Skills for manual mode'],
-  ['🧪 开发技能…', '🧪 Develop a skill…'],
   ['AI 对话开发 / 改进技能（生成后可安装到技能列表）', 'Develop or improve a skill by chat, and install it afterwards'],
   ['已勾选 ', ''],
   [' 个技能', ' skills chosen'],
@@ -229,7 +225,6 @@ export const chat: Phrases = [
 
   // The main document
   ['主载体文件', 'Main file'],
-  ['主载体文件.docx', 'Main file.docx'],
   ['主载体文件：未设置', 'Main file: not set'],
   ['由第一Agent生成｜', 'new | '],
   [
@@ -238,7 +233,6 @@ export const chat: Phrases = [
   ],
   ['主载体文件：第一步 Agent 将生成「', 'Main file: the first agent writes "'],
   ['主载体文件：第一步 Agent 生成 ', 'Main file: the first agent writes '],
-  ['主载体文件：', 'Main file: '],
   ['（项目目录内）', ' (in the project folder)'],
   ['设置主载体文件（多Agent）', 'Main file of the agents'],
   ['主载体文件是本任务所有 Agent 步骤统一修改的载体：', 'All agents of a task work on one main file.'],

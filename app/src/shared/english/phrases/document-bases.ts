@@ -106,7 +106,6 @@ export const documentBases: Phrases = [
     '✅ Saved. After a change of model, press "Rescan" on each base to encode it again.',
   ],
   ['正在测试向量接口…', 'Testing the embedding service…'],
-  ['✅ 连接成功：', '✅ Connected: '],
   [' 维，外部接口）', ' dimensions, endpoint)'],
   [' 维，本机内置）', ' dimensions, on this computer)'],
   ['内网共享知识库（可选）', 'Sharing in your network (optional)'],

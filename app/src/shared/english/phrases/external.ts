@@ -25,7 +25,6 @@ export const external: Phrases = [
   ['暂无插件', 'No plug-in yet'],
   ['插件已保存：', 'Plug-in saved: '],
   ['连接成功：', 'Connected: '],
-  [' 个工具（', ' tools ('],
   ['｜可正常使用', ' | ready for use'],
   ['已写入 ', 'Written: '],
   [' 个插件配置并重启后台', ' plug-in(s). The backend was restarted.'],

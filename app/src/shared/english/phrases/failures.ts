@@ -233,9 +233,7 @@ export const failures: Phrases = [
     'The model does not answer: the connection was closed before anything came',
   ],
   ['接口未返回流式内容', 'The provider sent no content'],
-  ['与模型接口的连接中断（', 'The connection to the model broke ('],
   ['接口返回 HTTP ', 'The server answered HTTP '],
-  ['大模型接口返回服务端错误（HTTP ', 'LLM API returned a server error (HTTP '],
   [
     '（说明：这是【大模型服务端/接口】返回的错误，不是软件、也不是 Agent 技能的问题——模型还没开始干活，接口就先报错了。',
     '(The provider of the model reports this error. Neither the agent nor its skills are the reason. ',
@@ -427,7 +425,6 @@ export const failures: Phrases = [
   ['已有同名的文件夹：', 'There is a folder of this name already: '],
   ['不存在：', 'Does not exist: '],
   ['没有访问权限：', 'No permission: '],
-  ['已存在：', 'Exists already: '],
   ['名称不能为空，也不能包含 \\ / : * ? " < > | 等字符', 'A name cannot be empty or hold any of \\ / : * ? " < > |'],
   ['文件或文件夹不存在：', 'There is no such file or folder: '],
   ['系统无法打开（', 'The system cannot open it ('],
@@ -442,7 +439,6 @@ export const failures: Phrases = [
   ['无法连接供应商：', 'The provider cannot be reached: '],
   ['供应商返回 HTTP ', 'The provider answered HTTP '],
   ['供应商返回的不是模型列表：', 'The provider did not answer with a list of models: '],
-  ['会话不存在：', 'There is no such session: '],
   [
     '后台还没有可用的模型，请在【大模型设置】中添加并激活一个',
     'The backend has no model yet. Add one in the model settings and activate it',

@@ -100,7 +100,6 @@ export const flowMessages: Phrases = [
   ['」没有值（步骤「', '" has no value (the result of "'],
   ['」的结果里没有 ', '" lacks: '],
   ['」没有值，前面没有哪一步给出它', '" has no value: no step before gives it one'],
-  ['），所以两边都没有走', '), so neither way was taken'],
   ['，所以两边都没有走', ', so neither way was taken'],
   [
     '。如果没有值也是正常的，请改用「为空」或「不为空」来判断',

@@ -31,12 +31,6 @@ export const frame: Phrases = [
 
   ['暂无任务', 'No tasks yet'],
   ['暂无执行过程', 'No process yet'],
-  ['「图片/视频模型', '"Video Models'],
-  ['「其他接口', '"External Services'],
-  ['「本地知识库', '"Knowledge Base'],
-  ['「三元组知识库', '"Triple KB'],
-  ['「工具', '"Tools'],
-  ['多Agent群团队', 'Multi-Agent Team'],
   ['Tavrin 界面未加载，请重启软件', 'The Tavrin dialog did not load. Please restart the application.'],
   ['界面内部异常（已记录日志）：', 'Something went wrong in the window (logged): '],
   ['该区域渲染出现异常（已记录日志）：', 'This part could not be drawn (logged): '],

@@ -29,7 +29,6 @@ export const roundEndings: MessageForms = {
     ['【最终复核 · ✅ 交付完成】', 'Final review · ✅ Delivered'],
     ['【最终复核 · ⚠️ 部分完成】', 'Final review · ⚠️ Partly done'],
     ['【最终复核 · ❌ 未达标】', 'Final review · ❌ Goal not met'],
-    ['【最终复核 · 复核结论】', 'Final review · Conclusion'],
     ['✅ 总体任务完成。最终交付资料：{name}', '✅ The task is complete. Final file: {1}'],
     ['总体任务完成。最终交付资料：{name}', 'The task is complete. Final file: {1}'],
     ['✅ 最终交付资料：{name}', '✅ Final file: {1}'],
@@ -129,10 +128,6 @@ export const roundEndings: MessageForms = {
     [
       '⚠️ 项目「{name}」的文件夹不在原处，可能被移动或改名了。本次任务的文件会放进重新建立的文件夹：{rest}',
       '⚠️ The folder of the project "{1}" is not where it was. Perhaps it was moved or renamed. The files of this task go into a new folder: {2}',
-    ],
-    [
-      '⚠️ 上一轮的交付文件不在原处：{rest}。可能在文件管理器里被移动、改名或删除了。本轮会重新编写；要在它的基础上修改，请发送「停止」，把文件放回原处后再发送要求。',
-      '⚠️ The last round\'s final file is not where it was: {1}. Perhaps it was moved, renamed or deleted. This round writes it anew. To change the old one, send "stop", put the file back and ask again.',
     ],
 
     [

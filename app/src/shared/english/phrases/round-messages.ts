@@ -173,7 +173,6 @@ export const roundMessages: MessageForms = {
   inspect: [
     ['答：（项目经理没有写出回答，请再问一次）', 'Answer: (The project manager has written none: please ask again.)'],
     // In chats that an earlier version has stored.
-    ['答：（已按上一轮任务情况回复）', 'Answer: (based on the last round)'],
     ['答：{rest}', 'Answer: {1}'],
     ['当前进展（实时，未调模型）：', 'Progress right now (no model was asked):'],
     ['· {name}：{name}｜任务：{text}', '· {1}: {2} | Task: {3}'],

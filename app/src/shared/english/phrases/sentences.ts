@@ -90,7 +90,6 @@ export const sentences: Forms = [
     "None of the plan's assignments names a member of this team. The project manager's answer: {1}",
   ],
   ['管理者拆解结果无法解析。原始输出：{rest}', "The manager's answer can't be read: {1}"],
-  ['纯文字合并失败：{why}', 'The texts could not be joined: {1}'],
   ['该多Agent群不存在', "The team doesn't exist"],
   ['已切换用户', 'The user has changed'],
   ['未知原因', 'reason unknown'],

@@ -151,7 +151,6 @@ export const skillDevelopment: Phrases = [
     ' (see the result on the right; mend and upload it, or change the requirements).',
   ],
   ['✅ 技能更新完成：已自动覆盖安装原技能「', '✅ The improvement has replaced the skill "'],
-  ['」（共 ', '" ('],
   [
     ' 个文件），可直接到「技能项」测试；如需查看文件清单可看右侧「执行结果」。',
     ' files) and can be tried at once. The result on the right lists its files.',

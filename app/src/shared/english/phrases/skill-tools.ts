@@ -11,7 +11,6 @@ export const skillTools: Phrases = [
     '下半部分才是「工具节点」——把平台工具列表里的工具按顺序挂到这个技能上，让它执行时必须真的调用。技能正文（SKILL.md）一个字都不改。',
     'Below are the tool nodes: tools from the tool list that must really be called, in order, when the skill is used. SKILL.md is never changed.',
   ],
-  ['⚠️ 读不到这个技能的目录：', "⚠️ The skill's folder can't be read: "],
   ['读不到这个技能的目录', "The skill's folder can't be read"],
   ['📦 这个技能自带的程序：', "📦 The skill's own programs: "],
   ['　数据 ', '  Data files: '],

@@ -2,7 +2,6 @@
 import type { Phrases } from '../phrase'
 
 export const teamChat: Phrases = [
-  ['🫂 加载中…', '🫂 Loading…'],
   ['🫂 群', '🫂 Team'],
   ['加载群聊失败：', 'The chat could not be loaded: '],
   ['📋 成员/规则', '📋 Members and rules'],
@@ -111,7 +110,6 @@ export const teamChat: Phrases = [
   ['ℹ️ 系统', 'ℹ️ System'],
   ['🙋 我', '🙋 Me'],
   ['👑 项目经理Agent', '👑 Project manager'],
-  ['👥 主业务Agent', '👥 Member'],
   ['📩 定向 @', '📩 To @'],
   ['展开全文', 'Show all'],
   ['删除这条群消息（只删本地聊天记录）', 'Delete this message from the chat'],

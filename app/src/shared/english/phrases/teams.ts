@@ -9,7 +9,6 @@ export const teams: Phrases = [
   ['➕ 自定义创建', '➕ Your own'],
   ['🕹️ 管理群', '🕹️ Management'],
   ['📋 已建团队', '📋 Teams'],
-  ['⭐ 系统多Agent团队', '⭐ System teams'],
   ['⭐ 设为系统多Agent团队', '⭐ Make a system team'],
   ['🕹️ 创建多项目经理Agent管理群', '🕹️ Create a management group'],
   ['需先创建至少 2 个多Agent群', 'Create at least two teams first'],
@@ -36,7 +35,6 @@ export const teams: Phrases = [
   ['系统团队', 'System team'],
   ['系统通用', 'Scenario'],
   ['就绪', 'Ready'],
-  ['👑 项目经理：', '👑 Project manager: '],
   ['｜👥 主业务Agent ', ' | 👥 Members: '],
   [' 个｜并发 ', ' | At once: '],
   ['｜巡检关', ' | No inspection'],
@@ -181,7 +179,6 @@ export const teams: Phrases = [
   ['📄 上传记忆文件 (md/docx/doc)', '📄 Add a file (md, docx, doc)'],
   ['🗑 清空记忆', '🗑 Clear the memory'],
   ['选择记忆文件（MD/DOCX/DOC）', 'Choose a memory file (MD, DOCX, DOC)'],
-  ['记忆文件', 'Memory files'],
   ['已读取记忆文件：', 'Memory read from '],
   [
     '📣 通知渠道（可选：把本群过程与最终结果推送到手机企业微信/飞书）',

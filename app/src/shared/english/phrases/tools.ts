@@ -180,7 +180,6 @@ export const tools: Phrases = [
   ['请先粘贴 OpenAPI/Swagger 文档内容', 'Paste an OpenAPI or Swagger document first'],
   ['接口基地址', 'Base address'],
   ['选择要导入的接口（共 ', 'Operation to import (of '],
-  [' 个）', ')'],
   ['导入该接口', 'Import this operation'],
   ['请选择接口', 'Choose an operation'],
   ['请填写以 http:// 或 https:// 开头的基地址', 'Enter a base address that begins with http:// or https://'],
@@ -468,7 +467,6 @@ export const tools: Phrases = [
   ],
   ['正在用同样的参数自动重测…', 'Testing again with the same values…'],
   [' 次修复后仍没成功，正在让 AI 再修一次（最多 ', ' repair did not help, so AI repairs once more (at most '],
-  [' 次）…', ' times)…'],
   ['🤖 AI 已修复工具并保存（第 ', '🤖 AI has repaired and saved the tool (repair '],
   [' 次），正在自动重测', ') and is testing again'],
   [

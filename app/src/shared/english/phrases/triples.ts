@@ -19,7 +19,6 @@ export const triples: Phrases = [
   ['＋ 新建', '+ New'],
   ['重命名', 'Rename'],
   [' 实体 / ', ' entities / '],
-  [' 关系）', ' relations)'],
   [' 实体', ' entities'],
   [' 关系', ' relations'],
   ['更新于 ', 'Updated '],
@@ -64,7 +63,6 @@ export const triples: Phrases = [
   ['请先创建/选择知识库', 'Create or choose a base first'],
   ['未分类', 'No type'],
   [' 条关系', ' relations'],
-  [' 条关系）', ' relations)'],
   ['别名：', 'Aliases: '],
   ['详情', 'Details'],
   ['实体名称', 'Name'],
@@ -195,7 +193,6 @@ export const triples: Phrases = [
   ],
   ['，跳过 ', '; skipped '],
   [' 行（格式不符）', ' lines of the wrong form'],
-  [' 行', ' lines'],
   ['列数不足 3', 'Fewer than three columns'],
   [
     '列数过多：内容里有分隔符时，请给它加上双引号',
