@@ -2,12 +2,9 @@
  * How the window feels while tasks write: frames and typing in the whole application, with a chat of 100,000 characters
  * on screen. Every task streams 200 pieces a second.
  */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { startModelServer } from '../support/model-server'
-import { RunningApplication } from '../support/running-application'
+import { benchApplication, connectModel } from './application'
 import type { Figure } from './figures'
 import { typeAndWatch } from './frames'
 
@@ -22,28 +19,17 @@ export async function measureChatStreaming(): Promise<Figure[]> {
 }
 
 async function measure(tasks: number): Promise<Figure[]> {
-  const server = await startModelServer(({ body }) => ({
+  await using server = await startModelServer(({ body }) => ({
     pieces: pieces(JSON.stringify(body.messages).includes('长文')),
     everyMs: EVERY_MS,
   }))
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
   // Otherwise the runner would merge the pieces of such long answers.
-  const application = await RunningApplication.start(folder, { env: { DSH_MAX_STEP_EVENTS: '1000000' } })
-  try {
-    const { baseURL } = server
-    const connection = { name: 't', provider: 't', model: 'm', baseURL, apiKey: 'k', standalone: true }
-    await application.request('modelSave', connection)
-    const { page } = application
-    await page.reload()
-    await page.click('[data-mode=manual]')
-    for (let task = 1; task < tasks; task++) await send(page, `任务 ${task}`)
-    await send(page, '长文')
-    return await figuresWhileTyping(page, `${tasks} ${tasks === 1 ? 'task writes' : 'tasks write'}`)
-  } finally {
-    await application.stop()
-    await server.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
-  }
+  await using application = await benchApplication({ env: { DSH_MAX_STEP_EVENTS: '1000000' } })
+  const page = await connectModel(application, server.baseURL)
+  await page.click('[data-mode=manual]')
+  for (let task = 1; task < tasks; task++) await send(page, `任务 ${task}`)
+  await send(page, '长文')
+  return await figuresWhileTyping(page, `${tasks} ${tasks === 1 ? 'task writes' : 'tasks write'}`)
 }
 
 /** Once the long text is on screen. */

@@ -1,10 +1,7 @@
 /** What it costs to read answers that are dense with Markdown signs: opening a long one, and watching one grow. */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { startModelServer } from '../support/model-server'
-import { RunningApplication } from '../support/running-application'
+import { benchApplication, connectModel } from './application'
 import { EVERY_MS, figuresWhileTyping, SHOWN_CHARACTERS, send } from './chat-streaming'
 import { type Figure, median } from './figures'
 
@@ -51,62 +48,51 @@ function* table() {
 }
 
 export async function measureDenseAnswers(): Promise<Figure[]> {
-  const server = await startModelServer(({ body }) => {
+  await using server = await startModelServer(({ body }) => {
     const asked = JSON.stringify(body.messages)
     if (asked.includes('续写')) return { pieces: growing(), everyMs: EVERY_MS }
     if (asked.includes('表格')) return { pieces: table(), everyMs: EVERY_MS }
     if (asked.includes('引号')) return ['“'.repeat(SHOWN_CHARACTERS)]
     return [asked.includes('长文') ? LONG : '好的。']
   })
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder, { env: { DSH_MAX_STEP_EVENTS: '1000000' } })
-  try {
-    const { baseURL } = server
-    const connection = { name: 't', provider: 't', model: 'm', baseURL, apiKey: 'k', standalone: true }
-    await application.request('modelSave', connection)
-    const { page } = application
-    await page.reload()
-    await page.click('[data-mode=manual]')
-    const processorTime = await clockOf(page)
-    for (const request of ['短文', '长文', '引号']) {
-      await send(page, request)
-      await page.locator('.task:not(.running)', { hasText: request }).waitFor({ state: 'attached' })
-    }
-    const timeToOpen = async (request: string) => {
-      const openings: number[] = []
-      while (openings.length < OPENINGS) {
-        await open(page, '短文')
-        const begin = await processorTime()
-        await open(page, request)
-        openings.push((await processorTime()) - begin)
-      }
-      return median(openings)
-    }
-    const [markdown, marks] = [await timeToOpen('长文'), await timeToOpen('引号')]
-    await send(page, '续写')
-    const figures = await figuresWhileTyping(page, 'dense Markdown is written')
-    const begin = await processorTime()
-    await page.waitForTimeout(WATCHED_MS)
-    const busy = (await processorTime()) - begin
-    await page.click('#btn-stop')
-    await send(page, '表格')
-    const ofTable = await figuresWhileTyping(page, 'a table of 4,500 rows grows')
-    return [
-      {
-        what: `processor time to open ${SHOWN_CHARACTERS} characters of Markdown`,
-        value: markdown,
-        unit: 'ms',
-      },
-      { what: `the same for ${SHOWN_CHARACTERS} quotation marks, of that`, value: marks / markdown, unit: 'times' },
-      ...figures,
-      { what: 'processor time while dense Markdown is written', value: (busy / WATCHED_MS) * 100, unit: '%' },
-      ...ofTable,
-    ]
-  } finally {
-    await application.stop()
-    await server.close()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  await using application = await benchApplication({ env: { DSH_MAX_STEP_EVENTS: '1000000' } })
+  const page = await connectModel(application, server.baseURL)
+  await page.click('[data-mode=manual]')
+  const processorTime = await clockOf(page)
+  for (const request of ['短文', '长文', '引号']) {
+    await send(page, request)
+    await page.locator('.task:not(.running)', { hasText: request }).waitFor({ state: 'attached' })
   }
+  const timeToOpen = async (request: string) => {
+    const openings: number[] = []
+    while (openings.length < OPENINGS) {
+      await open(page, '短文')
+      const begin = await processorTime()
+      await open(page, request)
+      openings.push((await processorTime()) - begin)
+    }
+    return median(openings)
+  }
+  const [markdown, marks] = [await timeToOpen('长文'), await timeToOpen('引号')]
+  await send(page, '续写')
+  const figures = await figuresWhileTyping(page, 'dense Markdown is written')
+  const begin = await processorTime()
+  await page.waitForTimeout(WATCHED_MS)
+  const busy = (await processorTime()) - begin
+  await page.click('#btn-stop')
+  await send(page, '表格')
+  const ofTable = await figuresWhileTyping(page, 'a table of 4,500 rows grows')
+  return [
+    {
+      what: `processor time to open ${SHOWN_CHARACTERS} characters of Markdown`,
+      value: markdown,
+      unit: 'ms',
+    },
+    { what: `the same for ${SHOWN_CHARACTERS} quotation marks, of that`, value: marks / markdown, unit: 'times' },
+    ...figures,
+    { what: 'processor time while dense Markdown is written', value: (busy / WATCHED_MS) * 100, unit: '%' },
+    ...ofTable,
+  ]
 }
 
 /** What the page's thread has worked by now, in milliseconds: whatever else the machine does hardly weighs on that. */

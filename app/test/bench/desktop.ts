@@ -1,15 +1,15 @@
 /** What the window costs: its start beside the same browser's on an empty page, the way to the main process, memory. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { openWindow } from '../../src/shell'
 import { Connection } from '../../src/shell/connection'
 import { findBrowser } from '../../src/shell/find-browser'
-import { connect, RunningApplication } from '../support/running-application'
+import { connect, type RunningApplication } from '../support/running-application'
+import { benchApplication } from './application'
 import { type Figure, median } from './figures'
 
 const STARTS = 9
@@ -19,34 +19,33 @@ const EVENTS = 200_000
 const UNTIL_REST_MS = 12_000
 
 export async function measureDesktop(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder)
-  try {
-    const bare: number[] = []
-    const ours: number[] = []
-    await application.stop()
-    for (let start = 0; start < STARTS; start++) {
-      // In turns, so that whatever else the machine does weighs on both.
-      bare.push(await startOfBareBrowser(join(folder, 'bare')))
-      ours.push(await startOf(application))
-    }
-    await application.start()
-    const [bareStart, ourStart] = [median(bare), median(ours)]
-    const roundTrip = await roundTripOf(application)
-    await wait(UNTIL_REST_MS)
-    const memory = residentMemory(application.pid)
-    return [
-      { what: 'the browser alone, until an empty page is loaded', value: bareStart, unit: 'ms' },
-      { what: 'start, until the page has its data', value: ourStart, unit: 'ms' },
-      { what: 'as a multiple of the browser alone', value: ourStart / bareStart, unit: '×', atMost: 1.3 },
-      { what: 'round trip of a request', value: roundTrip, unit: 'ms', atMost: 1.2 },
-      { what: 'events pushed to the page', value: await eventsPerSecond(folder), unit: 'a second', atLeast: 50_000 },
-      { what: 'main process at rest', value: memory, unit: 'MB', atMost: 100 },
-    ]
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  await using application = await benchApplication()
+  const bare: number[] = []
+  const ours: number[] = []
+  await application.stop()
+  for (let start = 0; start < STARTS; start++) {
+    // In turns, so that whatever else the machine does weighs on both.
+    bare.push(await startOfBareBrowser(join(application.folder, 'bare')))
+    ours.push(await startOf(application))
   }
+  await application.start()
+  const [bareStart, ourStart] = [median(bare), median(ours)]
+  const roundTrip = await roundTripOf(application)
+  await wait(UNTIL_REST_MS)
+  const memory = residentMemory(application.pid)
+  return [
+    { what: 'the browser alone, until an empty page is loaded', value: bareStart, unit: 'ms' },
+    { what: 'start, until the page has its data', value: ourStart, unit: 'ms' },
+    { what: 'as a multiple of the browser alone', value: ourStart / bareStart, unit: '×', atMost: 1.3 },
+    { what: 'round trip of a request', value: roundTrip, unit: 'ms', atMost: 1.2 },
+    {
+      what: 'events pushed to the page',
+      value: await eventsPerSecond(application.folder),
+      unit: 'a second',
+      atLeast: 50_000,
+    },
+    { what: 'main process at rest', value: memory, unit: 'MB', atMost: 100 },
+  ]
 }
 
 /** Both starts end at a moment that the page itself has noted, and nobody watches them until they are long over. */

@@ -1,14 +1,12 @@
 /** What a flow adds to the calls of its tools, what big results cost the window, and how smoothly cards are dragged. */
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { flowRequests } from '../../src/main/requests/flows'
 import type { IpcResult } from '../../src/shared/ipc-result'
-import { RunningApplication } from '../support/running-application'
+import type { RunningApplication } from '../support/running-application'
+import { benchApplication } from './application'
 import { type Figure, median } from './figures'
 import { benchServices, timeAndBlock, timeOf } from './measuring'
 
@@ -41,14 +39,8 @@ export async function measureFlows(): Promise<Figure[]> {
   await once(server, 'listening')
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const rounds = await measureRounds(baseUrl)
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder)
-  try {
-    return [...rounds, await measureBigResults(application, baseUrl), await measureDragging(application)]
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true })
-  }
+  await using application = await benchApplication()
+  return [...rounds, await measureBigResults(application, baseUrl), await measureDragging(application)]
 }
 
 async function measureRounds(baseUrl: string): Promise<Figure[]> {

@@ -1,9 +1,9 @@
 /** How soon the window can be used when its user has collected a lot, and how long it ever stands still on the way. */
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { GUEST_SCOPE } from '../../src/system/common'
-import { RunningApplication } from '../support/running-application'
+import type { RunningApplication } from '../support/running-application'
+import { benchApplication } from './application'
 import { type Figure, median } from './figures'
 
 const CONNECTIONS = 50
@@ -12,29 +12,23 @@ const TASKS = 100
 const STARTS = 7
 
 export async function measurePageStart(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder, {
+  await using application = await benchApplication({
     records: { models, [`tasks:${GUEST_SCOPE}`]: { tasks } },
   })
-  try {
-    writeSkills(join(application.home, '.dsh', 'skills'))
-    const starts: Awaited<ReturnType<typeof startAgain>>[] = []
-    while (starts.length < STARTS) starts.push(await startAgain(application))
-    await checkThatAllIsThere(application)
-    const what = `${CONNECTIONS} connections, ${SKILLS} skills and ${TASKS} tasks`
-    return [
-      { what: `start with ${what}`, value: median(starts.map(({ untilUsable }) => untilUsable)), unit: 'ms' },
-      { what: 'the part of it that the page takes', value: median(starts.map(({ ofPage }) => ofPage)), unit: 'ms' },
-      {
-        what: 'longest block of the page meanwhile; 0 is below 50',
-        value: Math.max(...starts.map(({ longestBlock }) => longestBlock)),
-        unit: 'ms',
-      },
-    ]
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
-  }
+  writeSkills(join(application.home, '.dsh', 'skills'))
+  const starts: Awaited<ReturnType<typeof startAgain>>[] = []
+  while (starts.length < STARTS) starts.push(await startAgain(application))
+  await checkThatAllIsThere(application)
+  const what = `${CONNECTIONS} connections, ${SKILLS} skills and ${TASKS} tasks`
+  return [
+    { what: `start with ${what}`, value: median(starts.map(({ untilUsable }) => untilUsable)), unit: 'ms' },
+    { what: 'the part of it that the page takes', value: median(starts.map(({ ofPage }) => ofPage)), unit: 'ms' },
+    {
+      what: 'longest block of the page meanwhile; 0 is below 50',
+      value: Math.max(...starts.map(({ longestBlock }) => longestBlock)),
+      unit: 'ms',
+    },
+  ]
 }
 
 async function startAgain(application: RunningApplication) {

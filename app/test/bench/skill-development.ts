@@ -1,10 +1,9 @@
 /** The page with 500 skills, and while a session streams 200 pieces a second into a log of 100,000 characters. */
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { startModelServer } from '../support/model-server'
-import { RunningApplication } from '../support/running-application'
+import { benchApplication, connectModel } from './application'
 import { EVERY_MS, figuresWhileTyping, pieces, send } from './chat-streaming'
 import { type Figure, median } from './figures'
 
@@ -13,43 +12,27 @@ const OPENINGS = 5
 
 export async function measureSkillDevelopment(): Promise<Figure[]> {
   await using server = await startModelServer(() => ({ pieces: pieces(true), everyMs: EVERY_MS }))
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder)
-  try {
-    for (let number = 0; number < SKILLS; number++) {
-      const skill = join(application.home, '.dsh', 'skills', `skill-${number}`)
-      mkdirSync(skill, { recursive: true })
-      const description = '按招标文件的要求检查投标文件的格式，并生成一份报告。'.repeat(3)
-      writeFileSync(join(skill, 'SKILL.md'), `---\nname: skill-${number}\ndescription: ${description}\n---\n`)
-    }
-    const { baseURL } = server
-    await application.request('modelSave', {
-      name: 't',
-      provider: 't',
-      model: 'm',
-      baseURL,
-      apiKey: 'k',
-      standalone: true,
-    })
-    const { page } = application
-    await page.reload()
-    const blocks: number[] = []
-    while (blocks.length < OPENINGS) blocks.push(await longestBlockOfOpening(page))
-    await page.click('[data-mode=skdev]')
-    await send(page, '长文')
-    return [
-      {
-        what: `longest block while the dialog opens with ${SKILLS} skills`,
-        value: median(blocks),
-        unit: 'ms',
-        atMost: 50,
-      },
-      ...(await figuresWhileTyping(page, 'a skill is written')),
-    ]
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  await using application = await benchApplication()
+  for (let number = 0; number < SKILLS; number++) {
+    const skill = join(application.home, '.dsh', 'skills', `skill-${number}`)
+    mkdirSync(skill, { recursive: true })
+    const description = '按招标文件的要求检查投标文件的格式，并生成一份报告。'.repeat(3)
+    writeFileSync(join(skill, 'SKILL.md'), `---\nname: skill-${number}\ndescription: ${description}\n---\n`)
   }
+  const page = await connectModel(application, server.baseURL)
+  const blocks: number[] = []
+  while (blocks.length < OPENINGS) blocks.push(await longestBlockOfOpening(page))
+  await page.click('[data-mode=skdev]')
+  await send(page, '长文')
+  return [
+    {
+      what: `longest block while the dialog opens with ${SKILLS} skills`,
+      value: median(blocks),
+      unit: 'ms',
+      atMost: 50,
+    },
+    ...(await figuresWhileTyping(page, 'a skill is written')),
+  ]
 }
 
 /** The longest time in which no timer comes round, from the press until the list has been painted. */

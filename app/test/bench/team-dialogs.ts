@@ -1,10 +1,8 @@
 /** From a press to the painted result, in the whole application: the list of many teams, and a group's full chat. */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { GUEST_SCOPE } from '../../src/system/common'
-import { RunningApplication } from '../support/running-application'
+import { benchApplication } from './application'
 import { type Figure, median } from './figures'
 import { writeSkills } from './page-start'
 
@@ -14,31 +12,25 @@ const MESSAGES = 800
 const RUNS = 5
 
 export async function measureTeamDialogs(): Promise<Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder, {
+  await using application = await benchApplication({
     records: { [`teams:${GUEST_SCOPE}`]: { teams, managers }, [`teamlog:${GUEST_SCOPE}:mgr:g`]: messages },
   })
-  try {
-    writeSkills(join(application.home, '.dsh', 'skills'))
-    await application.request('skillList')
-    const { page } = application
-    const dialog: number[] = []
-    const chat: number[] = []
-    while (chat.length < RUNS) {
-      dialog.push(await untilPainted(page, '[data-page=teams]', '.team-row', TEAMS + managers.length))
-      chat.push(await untilPainted(page, '[data-do=enterGroup]', '.group-message', MESSAGES))
-      await page.click('#manager-view [data-do=close]')
-    }
-    return [
-      { what: `until the dialog stands with ${TEAMS} teams`, value: median(dialog), unit: 'ms' },
-      { what: 'the first time', value: dialog[0]!, unit: 'ms' },
-      { what: `until a group’s chat of ${MESSAGES} messages stands`, value: median(chat), unit: 'ms' },
-      { what: 'the first time', value: chat[0]!, unit: 'ms' },
-    ]
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  writeSkills(join(application.home, '.dsh', 'skills'))
+  await application.request('skillList')
+  const { page } = application
+  const dialog: number[] = []
+  const chat: number[] = []
+  while (chat.length < RUNS) {
+    dialog.push(await untilPainted(page, '[data-page=teams]', '.team-row', TEAMS + managers.length))
+    chat.push(await untilPainted(page, '[data-do=enterGroup]', '.group-message', MESSAGES))
+    await page.click('#manager-view [data-do=close]')
   }
+  return [
+    { what: `until the dialog stands with ${TEAMS} teams`, value: median(dialog), unit: 'ms' },
+    { what: 'the first time', value: dialog[0]!, unit: 'ms' },
+    { what: `until a group’s chat of ${MESSAGES} messages stands`, value: median(chat), unit: 'ms' },
+    { what: 'the first time', value: chat[0]!, unit: 'ms' },
+  ]
 }
 
 const untilPainted = (page: Page, button: string, items: string, count: number): Promise<number> =>

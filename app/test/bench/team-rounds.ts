@@ -1,10 +1,7 @@
 /** Three teams of four members that all write at once: what they cost beside twelve plain tasks, and how a chat feels. */
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { RunningApplication } from '../support/running-application'
 import { enterTeamChat, foundTeams } from '../support/team-chat'
 import { planOf, startTeamModels } from '../support/team-models'
+import { benchApplication } from './application'
 import { pieces } from './chat-streaming'
 import type { Figure } from './figures'
 import { typeAndWatch } from './frames'
@@ -34,26 +31,20 @@ async function measureChat(): Promise<Figure[]> {
     plan: planOf('甲 乙 丙 丁'),
     other: () => ({ pieces: pieces(false), everyMs: 5 }),
   })
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder)
-  try {
-    const ids = await foundTeams(
-      application,
-      models.baseURL,
-      { maxParallel: 4, preReview: false, autoConfirmPlan: true },
-      3,
-    )
-    const { page } = application
-    await enterTeamChat(page)
-    for (const teamId of ids) await application.request('teamSubmit', { teamId, text: '写一份说明' })
-    await page.waitForFunction(() => (document.querySelector('.team-live > p')?.textContent ?? '').length > 5000)
-    const figure = await typeAndWatch(page, '.group-input')
-    return [
-      { what: 'frames of the open chat', value: figure('framesPerSecond'), unit: 'a second', atLeast: 58 },
-      { what: 'its longest frame', value: figure('longestFrame'), unit: 'ms', atMost: 50 },
-    ]
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
-  }
+  await using application = await benchApplication()
+  const ids = await foundTeams(
+    application,
+    models.baseURL,
+    { maxParallel: 4, preReview: false, autoConfirmPlan: true },
+    3,
+  )
+  const { page } = application
+  await enterTeamChat(page)
+  for (const teamId of ids) await application.request('teamSubmit', { teamId, text: '写一份说明' })
+  await page.waitForFunction(() => (document.querySelector('.team-live > p')?.textContent ?? '').length > 5000)
+  const figure = await typeAndWatch(page, '.group-input')
+  return [
+    { what: 'frames of the open chat', value: figure('framesPerSecond'), unit: 'a second', atLeast: 58 },
+    { what: 'its longest frame', value: figure('longestFrame'), unit: 'ms', atMost: 50 },
+  ]
 }

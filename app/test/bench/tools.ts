@@ -1,13 +1,10 @@
 /** What a call of a tool costs beyond the bare thing, with a full registry. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { leaveDialogs } from '../support/dialogs'
-import { RunningApplication } from '../support/running-application'
+import { benchApplication } from './application'
 import { type Figure, median } from './figures'
 import { benchServices, timeAndBlock, timeOf } from './measuring'
 
@@ -58,27 +55,21 @@ async function measureCalls(): Promise<Figure[]> {
 }
 
 async function measureDialog(): Promise<Figure> {
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder)
+  await using application = await benchApplication()
   const { page } = application
-  try {
-    for (let index = 0; index < TOOLS; index++) await application.request('toolSave', definition(index))
-    const times: number[] = []
-    while (times.length < 7) {
-      await page.click('[data-page=skills]')
-      const time = await page.locator('.dialog [data-do=tools]').evaluate(async (button: HTMLElement) => {
-        const start = performance.now()
-        button.click()
-        while (!document.querySelector('.tool-list .card')) await new Promise(requestAnimationFrame)
-        await new Promise(painted => setTimeout(painted))
-        return performance.now() - start
-      })
-      times.push(time)
-      await leaveDialogs(page)
-    }
-    return { what: `the dialog opens with ${TOOLS} tools`, value: median(times), unit: 'ms', atMost: 100 }
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true })
+  for (let index = 0; index < TOOLS; index++) await application.request('toolSave', definition(index))
+  const times: number[] = []
+  while (times.length < 7) {
+    await page.click('[data-page=skills]')
+    const time = await page.locator('.dialog [data-do=tools]').evaluate(async (button: HTMLElement) => {
+      const start = performance.now()
+      button.click()
+      while (!document.querySelector('.tool-list .card')) await new Promise(requestAnimationFrame)
+      await new Promise(painted => setTimeout(painted))
+      return performance.now() - start
+    })
+    times.push(time)
+    await leaveDialogs(page)
   }
+  return { what: `the dialog opens with ${TOOLS} tools`, value: median(times), unit: 'ms', atMost: 100 }
 }

@@ -2,15 +2,15 @@
  * The same work on both roads to a model: over a standalone connection, and over one that stands in the agent backend.
  * What the provider is sent is counted there, so that nobody's own books matter.
  */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { StartTaskParams } from '../../src/shared/tasks'
 import { estimateTokens } from '../../src/system/util'
 import { answered } from '../support/answered'
 import { callTools, startModelServer } from '../support/model-server'
-import { RunningApplication } from '../support/running-application'
+import type { RunningApplication } from '../support/running-application'
 import { skillText, writeFiles } from '../support/skills'
+import { benchApplication } from './application'
 import { type Figure, median } from './figures'
 
 const TURNS = 9
@@ -29,48 +29,42 @@ export async function measureTwoRoads(): Promise<Figure[]> {
     const saves = isFirst && JSON.stringify(messages).includes('存成')
     return { pieces: saves ? callTools(['save_file', { path: 'a.md', content: '甲' }]) : ANSWER, everyMs: 2 }
   })
-  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
-  const application = await RunningApplication.start(folder, { settings: { autoStartBackend: true } })
-  try {
-    for (let index = 0; index < SKILLS; index++) {
-      writeFiles(application.home, {
-        [`.dsh/skills/skill-${index}/SKILL.md`]: skillText(`skill-${index}`, '写一种报告'.repeat(15)),
-      })
-    }
-    const work = new Work(application, provider.baseURL)
-    await work.prepare(folder)
-    const figures: Figure[] = []
-    for (const [what, run] of Object.entries(work.kinds)) {
-      const [times, tokens] = [
-        { standalone: [] as number[], routed: [] as number[] },
-        { standalone: 0, routed: 0 },
-      ]
-      for (let turn = 0; turn < TURNS; turn++) {
-        // Each begins as often as the other: what a turn leaves behind burdens the next.
-        for (const road of turn % 2 === 0 ? ROADS : ROADS.toReversed()) {
-          sent.tokens = 0
-          const begin = performance.now()
-          await run(road)
-          times[road].push(performance.now() - begin)
-          tokens[road] = sent.tokens
-        }
-      }
-      figures.push(
-        { what: `${what}, standalone`, value: median(times.standalone), unit: 'ms' },
-        {
-          what: `${what}, routed`,
-          value: median(times.routed) / median(times.standalone),
-          unit: '× the time',
-          atMost: 1.3,
-        },
-        { what: `${what}, routed`, value: tokens.routed / tokens.standalone, unit: '× the tokens', atMost: 1.1 },
-      )
-    }
-    return figures
-  } finally {
-    await application.stop()
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  await using application = await benchApplication({ settings: { autoStartBackend: true } })
+  for (let index = 0; index < SKILLS; index++) {
+    writeFiles(application.home, {
+      [`.dsh/skills/skill-${index}/SKILL.md`]: skillText(`skill-${index}`, '写一种报告'.repeat(15)),
+    })
   }
+  const work = new Work(application, provider.baseURL)
+  await work.prepare(application.folder)
+  const figures: Figure[] = []
+  for (const [what, run] of Object.entries(work.kinds)) {
+    const [times, tokens] = [
+      { standalone: [] as number[], routed: [] as number[] },
+      { standalone: 0, routed: 0 },
+    ]
+    for (let turn = 0; turn < TURNS; turn++) {
+      // Each begins as often as the other: what a turn leaves behind burdens the next.
+      for (const road of turn % 2 === 0 ? ROADS : ROADS.toReversed()) {
+        sent.tokens = 0
+        const begin = performance.now()
+        await run(road)
+        times[road].push(performance.now() - begin)
+        tokens[road] = sent.tokens
+      }
+    }
+    figures.push(
+      { what: `${what}, standalone`, value: median(times.standalone), unit: 'ms' },
+      {
+        what: `${what}, routed`,
+        value: median(times.routed) / median(times.standalone),
+        unit: '× the time',
+        atMost: 1.3,
+      },
+      { what: `${what}, routed`, value: tokens.routed / tokens.standalone, unit: '× the tokens', atMost: 1.1 },
+    )
+  }
+  return figures
 }
 
 class Work {
