@@ -1,21 +1,21 @@
 /** What the tools dialog's second tab shows. */
 import { type FlowView, KINDS, TOOL_GONE } from '../../shared/flows'
-import { actsOn, html, type Markup, say, verbatim } from '../common'
-import { button, ICON } from './parts'
+import { actsOn, button, html, type Markup, say, verbatim } from '../common'
+import { ICON } from './parts'
 
 const EXAMPLE =
   '例：PDF解析Tool → 输出章节文本；Tavrin检索Tool → 输出评审三元组要点；两个结果一起送进 LLM推理节点 出评审意见；最后变量追加存入快照'
 
 export const flowsPanel = (): Markup => html`
   <div class="hint">把「调工具 / 变量组装 / 条件分支 / 循环 / AI 推理」这些节点拖到画布上，一个接一个连成一条流程：循环负责逐章、逐条重复，分支按判断结果分路，AI 推理让大模型判断或写内容。每个工具节点都能设定参数从哪来（用户输入、固定值、上游结果、文件路径、变量）、结果存到哪去（变量、文件）。跑通的编排可以一键封装成技能，在「技能项」里交给 Agent 使用。</div>
-  <div class="row">${button('new', '➕ 新建编排', 'main plus')}${button('reload', '🔄 刷新列表', '')}</div>
+  <div class="row">${button('new', '➕ 新建编排', 'main plus')}${button('reload', '🔄 刷新列表')}</div>
   <div class="notice stack flow-planner">
     <b>✨ 说一句话（或按步骤写），自动生成编排</b>
     <div>把要做的事写成一句话或编号提纲，点「🚀 发送」：平台会识别要用的工具，把节点和连线画到画布上，并填好每个节点的参数。你只需在画布上改掉不对的地方；都没问题就点「✅ 就这样执行」。</div>
     <textarea class="input" rows="4" placeholder="${say(EXAMPLE)}"></textarea>
     <div class="row">
       <select class="input" aria-label="${say('大模型')}"></select>
-      ${button('plan', '🚀 发送', '')}
+      ${button('plan', '🚀 发送')}
       <span class="grow" role="status"></span>
     </div>
   </div>
@@ -48,9 +48,9 @@ export const flowRow = (flow: FlowView, isRunning: boolean): Markup => html`
     <div class="card-text">顺序：${orderOf(flow)}｜已运行 ${Number(flow.runs) || 0} 次</div>
     <div class="row">
       ${button('test', '🧪 测试', 'small')}
-      ${button('edit', '✏️ 画布编辑')}
-      ${button('export', '📦 封装成技能')}
-      ${isRunning && button('stop', '■ 停止运行')}
+      ${button('edit', '✏️ 画布编辑', 'small')}
+      ${button('export', '📦 封装成技能', 'small')}
+      ${isRunning && button('stop', '■ 停止运行', 'small')}
       ${button('remove', '删除', 'small danger')}
     </div>
   </div>`

@@ -7,6 +7,7 @@ import {
   confirmRemoval,
   forgetEdits,
   html,
+  nameOption,
   onPress,
   setMarkup,
   toast,
@@ -81,10 +82,7 @@ async function fillModels(picker: HTMLElement): Promise<void> {
   const answer = await API.modelList().catch(() => undefined)
   const { configs = [], activeId = '' } = answer?.ok ? answer.value : {}
   const none = answer ? '（还没配模型：请先到「🔌 大模型设置」）' : '（模型列表读取失败，稍后再试）'
-  const options = configs.map(
-    ({ id, name }) =>
-      html`<option value="${id}" translate="no" ${id === activeId && 'selected'}>${name || id}</option>`,
-  )
+  const options = configs.map(({ id, name }) => nameOption(id, name || id, id === activeId))
   setMarkup(picker, options.length > 0 ? html`${options}` : html`<option value="">${none}</option>`)
 }
 

@@ -51,9 +51,6 @@ export const code = (text: string): Markup => html`<code translate="no">${text}<
 export const joined = (parts: readonly Markup[], sign: string): Markup =>
   html`${parts.map((part, index) => html`${index > 0 && sign}${part}`)}`
 
-export const button = (action: string, label: string, kind = 'small', hover = ''): Markup =>
-  html`<button type="button" class="btn ${kind}" data-do="${action}" title="${say(hover)}">${label}</button>`
-
 /** Fields are named by the way to their value in a node, such as "inputs.0.path". */
 export const textField = (name: string, value: unknown, placeholder = ''): Markup =>
   html`<input class="input" name="${name}" value="${textOrJson(value)}" placeholder="${say(placeholder)}">`

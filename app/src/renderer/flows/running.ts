@@ -5,8 +5,9 @@ import type { FlowRunResult, LoopProgress } from '../../shared/flows/runs'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
 import { whileBusy, whileReading } from '../common/busy'
+import { button } from '../common/controls'
 import { say } from '../common/say'
-import { answerOrReason, button } from './parts'
+import { answerOrReason } from './parts'
 import { resultHtml } from './trace'
 
 export async function inputNamesOf(flowId: string): Promise<string[]> {

@@ -3,7 +3,8 @@ import { $ } from '../../drawing/dom'
 import { html, verbatim } from '../../drawing/html'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
-import { button, kindsText, unlessMovedOn } from './parts'
+import { button } from '../common/controls'
+import { kindsText, unlessMovedOn } from './parts'
 import { inputFields, inputNamesOf, mayLeaveRun, showRun, typedInputs } from './running'
 
 export async function openTest(id: string): Promise<void> {

@@ -2,7 +2,7 @@
 
 import type { TeamSummary } from '../../shared/teams'
 import type { ManagerSummary } from '../../shared/teams/managers'
-import { actsOn, html, type Markup, namedGroup, numbered, say, state, verbatim } from '../common'
+import { actsOn, button, html, type Markup, namedGroup, numbered, say, state, verbatim } from '../common'
 import { clippedName } from './clipped-name'
 
 const GROUPS: [title: string, holds: (team: TeamSummary) => boolean][] = [
@@ -20,9 +20,6 @@ const group = (title: string, rows: Markup[]) =>
   rows.length > 0 &&
   html`<section class="section" ${namedGroup(say(title))}><h3>${title}（${rows.length}）</h3><div class="list">${rows}</div></section>`
 
-const button = (action: string, text: string, look = '', title = ''): Markup =>
-  html`<button type="button" class="btn small ${look}" data-do="${action}" title="${say(title)}">${text}</button>`
-
 function teamRow(team: TeamSummary): Markup {
   const { id, name, system, origin, status, running, pmName, memberCount, policy, lastRound } = team
   const isDissolved = status === 'dissolved'
@@ -39,12 +36,12 @@ function teamRow(team: TeamSummary): Markup {
       <p class="card-text">👑 项目经理：${clippedName(pmName || '—')}｜👥 主业务Agent ${memberCount} 个｜并发 ${policy.maxParallel}${policy.inspect === false && '｜巡检关'}</p>
       ${lastRound && html`<p class="card-text">最近一轮：${verbatim(lastRound.summary)}（${isUnderWay ? '进行中' : lastRound.status}）</p>`}
       <div class="row">
-        ${button('enter', '进入群聊', 'main')}
-        ${button('edit', '编辑')}
-        ${button('editPm', '👑 PM', '', '重新编辑项目经理Agent的名称/模型/技能/角色规则/记忆/插件')}
-        ${isDissolved && button('restore', '启用')}
-        ${!isDissolved && !system && button('dissolve', '解散')}
-        ${!system && button('remove', '删除', 'danger')}
+        ${button('enter', '进入群聊', 'small main')}
+        ${button('edit', '编辑', 'small')}
+        ${button('editPm', '👑 PM', 'small', '重新编辑项目经理Agent的名称/模型/技能/角色规则/记忆/插件')}
+        ${isDissolved && button('restore', '启用', 'small')}
+        ${!isDissolved && !system && button('dissolve', '解散', 'small')}
+        ${!system && button('remove', '删除', 'small danger')}
       </div>
     </div>`
 }
@@ -54,8 +51,8 @@ const managerRow = ({ id, name, managerName, pmTeamCount }: ManagerSummary): Mar
     <span class="card-title">🕹️ ${clippedName(name)}</span>
     <p class="card-text">管理者：${clippedName(managerName)}${numbered('group.teams', pmTeamCount)}</p>
     <div class="row">
-      ${button('enterGroup', '进入管理群聊', 'main')}
-      ${button('editGroup', '编辑')}
-      ${button('removeGroup', '删除', 'danger')}
+      ${button('enterGroup', '进入管理群聊', 'small main')}
+      ${button('editGroup', '编辑', 'small')}
+      ${button('removeGroup', '删除', 'small danger')}
     </div>
   </div>`

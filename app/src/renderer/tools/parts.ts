@@ -1,7 +1,7 @@
 /** What the dialogs about tools have in common. */
 import type { ModelList } from '../../shared/connections/chat-models'
 import { modelForTools, type ToolParam } from '../../shared/tools'
-import { API, answerOf, bracketed, html, listed, type Markup, say, state, toast, verbatim } from '../common'
+import { API, answerOf, bracketed, html, listed, type Markup, nameOption, say, state, toast, verbatim } from '../common'
 
 export const fieldOf = (root: HTMLElement, name: string) => root.querySelector<HTMLInputElement>(`[name="${name}"]`)!
 
@@ -31,8 +31,7 @@ export async function freshModels(): Promise<ModelList | undefined> {
 
 export function modelOptions(models: ModelList, none: string, chosen = modelForTools(models)?.id): Markup {
   if (models.configs.length === 0) return html`<option value="">${none}</option>`
-  return html`${models.configs.map(
-    ({ id, name, model, standalone }) => html`
-      <option value="${id}" translate="no" ${id === chosen && 'selected'}>${name}${bracketed(model)}${say(standalone ? '【独立直连】' : '【后台同步】')}</option>`,
+  return html`${models.configs.map(({ id, name, model, standalone }) =>
+    nameOption(id, name + bracketed(model) + say(standalone ? '【独立直连】' : '【后台同步】'), id === chosen),
   )}`
 }

@@ -7,6 +7,7 @@ import {
   html,
   type Markup,
   namedGroup,
+  nameOption,
   numbered,
   say,
   state,
@@ -70,7 +71,7 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
       ${
         step.type === 'manual'
           ? html`<input name="stepName" value="${step.stepName}" placeholder="${__i18n.t('workflows.step.ph')}">`
-          : select('agentId', '— 选择 Agent —', stepAgents(step.agentId).map(nameOption), step.agentId)
+          : select('agentId', '— 选择 Agent —', stepAgents(step.agentId), step.agentId)
       }
       <span class="step-buttons">
         <button type="button" class="btn-icon" data-do="up" title="${__i18n.t('workflows.up')}" ${index === 0 && 'disabled'}>↑</button>
@@ -82,7 +83,7 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
   </div>`
 
 function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Markup {
-  const models = state.models.configs.map(config => ({ id: config.id, label: displayModelName(config) }))
+  const models = state.models.configs.map(config => ({ id: config.id, name: displayModelName(config) }))
   const skills = [
     ...state.skills.map(({ id, name, enabled }) => ({ id, name, off: enabled ? '' : '（已停用）' })),
     ...state.awaitedSkills.map(({ id, name }) => ({ id, name, off: '（本机未安装）' })),
@@ -98,33 +99,23 @@ function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Mark
         skills.length > 0
           ? html`
             <select name="skillIds" multiple size="2">
-              ${skills.map(({ id, name, off }) => option({ id, label: name + say(off) }, skillIds?.includes(id)))}
+              ${skills.map(({ id, name, off }) => nameOption(id, name + say(off), skillIds?.includes(id)))}
             </select>`
           : html`<span class="hint">暂无技能</span>`
       }
     </label>`
 }
 
-interface Choice {
-  id: string
-  label: string
-}
-
-const nameOption = ({ id, name }: { id: string; name: string }): Choice => ({ id, label: name })
-
-const option = ({ id, label }: Choice, isChosen?: boolean): Markup =>
-  html`<option value="${id}" translate="no" ${isChosen && 'selected'}>${label}</option>`
-
-const select = (name: string, nothing: string, choices: Choice[], chosen = ''): Markup => html`
-  <select name="${name}" aria-label="${say(nothing)}">
+const select = (field: string, nothing: string, choices: { id: string; name: string }[], chosen = ''): Markup => html`
+  <select name="${field}" aria-label="${say(nothing)}">
     <option value="">${nothing}</option>
-    ${choices.map(choice => option(choice, choice.id === chosen))}
+    ${choices.map(({ id, name }) => nameOption(id, name, id === chosen))}
     ${goneOption(choices, chosen)}
   </select>`
 
 /** What is stored shows, also when there is no such entry any more. */
 const goneOption = (choices: readonly { id: string }[], chosen: string, label = deleted()) =>
-  chosen && !choices.some(({ id }) => id === chosen) && option({ id: chosen, label }, true)
+  chosen && !choices.some(({ id }) => id === chosen) && nameOption(chosen, label, true)
 
 /** The external resources that a manual step can be bound to. */
 function wfPluginOpts(chosen = ''): Markup {
@@ -135,7 +126,7 @@ function wfPluginOpts(chosen = ''): Markup {
     ${groups.map(
       ({ title, options }) => html`
         <optgroup label="${say(title!)}">
-          ${options.map(({ id, name }) => option({ id, label: name }, id === chosen))}
+          ${options.map(({ id, name }) => nameOption(id, name, id === chosen))}
         </optgroup>`,
     )}
     ${goneOption(all, chosen, state.external ? deleted() : say('保留原有绑定'))}`

@@ -1,6 +1,6 @@
 /** What the dialog of external resources shows: a form and a list for each of the three kinds. */
 import type { ExternalResources, HttpService, LocalApp, McpPlugin } from '../../../shared/connections/external'
-import { actsOn, html, type Markup, say, titled, verbatim } from '../../common'
+import { actsOn, field, html, type Markup, say, titled, verbatim } from '../../common'
 
 export const body = (isClient: boolean): Markup => html`
   ${pluginSection(isClient)}${appSection()}${serviceSection()}`
@@ -14,9 +14,6 @@ export const lists = ({ plugins, apps, httpServices }: ExternalResources): Recor
 
 const input = (name: string, example: string): Markup =>
   html`<input name="${name}" placeholder="${say(example)}" spellcheck="false">`
-
-const field = (label: string, control: Markup): Markup =>
-  html`<label class="field"><span>${titled(label)}</span>${control}</label>`
 
 const listed = (rows: Markup[], whenEmpty: string): Markup =>
   html`${rows.length > 0 ? rows : html`<div class="empty">${whenEmpty}</div>`}`

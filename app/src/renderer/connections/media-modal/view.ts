@@ -1,6 +1,6 @@
 /** What the dialog of picture and video models shows. Fields of the template bear the names of its members. */
 import { mediaLabel, type VideoModelConfig, type VideoModelsView } from '../../../shared/connections/media'
-import { actsOn, bracketed, html, type Markup, say, titled } from '../../common'
+import { actsOn, bracketed, field, html, type Markup, nameOption, say, titled } from '../../common'
 
 const VM_TPL_PLACEHOLDERS =
   '{{model}} {{prompt}} {{imageUrl}} {{imageB64}} {{imageBase64}} {{images}} {{videos}} {{content}} {{durationNum}} {{durationStr}} {{size}} {{aspect}} {{n}} {{extra}}'
@@ -11,9 +11,6 @@ const input = (id: string, name: string, hint: string, type = 'text', label?: Ma
 /** In a row whose label belongs to its first field. */
 const furtherInput = (id: string, name: string, hint: string) =>
   input(id, name, hint, 'text', html`aria-label="${say(hint)}"`)
-
-const field = (label: string, control: Markup) =>
-  html`<label class="field"><span>${titled(label)}</span>${control}</label>`
 
 const area = (id: string, name: string, hint: string) =>
   html`<textarea id="vm-${id}" name="${name}" class="code" rows="3" placeholder="${hint}"></textarea>`
@@ -32,9 +29,8 @@ export const rows = (configs: readonly VideoModelConfig[]): Markup => html`
 
 export const options = (configs: readonly VideoModelConfig[], chosen: string | null): Markup => html`
   ${configs.length === 0 && html`<option value="">⚠️ 尚未连接模型（请先在下方「新增连接」）</option>`}
-  ${configs.map(
-    ({ id, kind, name, model }) =>
-      html`<option value="${id}" translate="no" ${id === chosen && 'selected'}>${say(mediaLabel(kind))} ${name}${bracketed(model)}</option>`,
+  ${configs.map(({ id, kind, name, model }) =>
+    nameOption(id, `${say(mediaLabel(kind))} ${name}${bracketed(model)}`, id === chosen),
   )}`
 
 const row = ({ id, name, kind, providerLabel, model, baseURL, apiKey, secretKey }: VideoModelConfig) => html`

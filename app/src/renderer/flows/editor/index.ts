@@ -17,8 +17,9 @@ import {
 import type { FormOf } from '../../../shared/form'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { say } from '../../common/say'
-import { button, type EditorOptions, ICON, kindsText, tellEdited, unlessMovedOn } from '../parts'
+import { type EditorOptions, ICON, kindsText, tellEdited, unlessMovedOn } from '../parts'
 import { mayLeaveRun } from '../running'
 import { Canvas } from './canvas'
 import { type CutText, cutTexts } from './cut-texts'
@@ -38,7 +39,7 @@ const body = ({ name = '', desc = '' }, notices: readonly string[]) => html`
     </div>
     <div class="row">
       <span class="hint">加节点：</span>
-      ${KINDS.map(kind => button(kind, `${ICON[kind]} ${KIND_LABEL[kind]}`))}
+      ${KINDS.map(kind => button(kind, `${ICON[kind]} ${KIND_LABEL[kind]}`, 'small'))}
       <span class="hint push">拖节点移动 · 从右侧圆点拖到另一个节点＝连线 · 点连线可删除</span>
     </div>
     <div class="flow-main">
@@ -51,8 +52,8 @@ const body = ({ name = '', desc = '' }, notices: readonly string[]) => html`
   </div>`
 
 const foot = () => html`
-  ${button('try', '🧪 试跑一次', '')}
-  ${button('go', '✅ 就这样执行', '')}
+  ${button('try', '🧪 试跑一次')}
+  ${button('go', '✅ 就这样执行')}
   <button type="button" class="btn push" data-close>取消</button>
   ${button('save', '保存编排', 'main')}`
 

@@ -16,14 +16,12 @@ import {
   type VarsNode,
 } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
+import { button, field } from '../../common/controls'
 import { namedGroup } from '../../common/groups'
 import { say } from '../../common/say'
-import { titled } from '../../common/titled'
-import { button, type Choice, choiceField, ICON, said, textField } from '../parts'
+import { type Choice, choiceField, ICON, said, textField } from '../parts'
 import { type Draft, titleOf } from './draft'
 
-export const field = (label: string, control: Markup) =>
-  html`<label class="field"><span>${titled(label)}</span>${control}</label>`
 const group = (label: string | Markup, rows: Markup) => html`<div class="field"><span>${label}</span>${rows}</div>`
 const hint = (text: string) => html`<div class="hint">${text}</div>`
 
@@ -103,7 +101,7 @@ function toolFields(node: ToolNode, draft: Draft): Markup {
   return html`
     ${field('调用哪个工具', choiceField('toolId', toolId, tools))}
     ${group('参数从哪来', paramRows(node, draft))}
-    ${group('结果存到哪去', html`<div class="list">${stored}</div><div>${button('add-row', '➕ 存一个变量')}</div>`)}
+    ${group('结果存到哪去', html`<div class="list">${stored}</div><div>${button('add-row', '➕ 存一个变量', 'small')}</div>`)}
     <div class="flow-row flow-file">
       ${textField('store.file.path', store.file?.path, '（可选）结果写成文件：路径')}
       ${textField('store.file.contentPath', store.file?.contentPath, '写哪一层')}
@@ -130,7 +128,7 @@ function varsFields({ set }: VarsNode, draft: Draft): Markup {
   })
   return group(
     html`把字段拼成变量（下游用<code>{{变量名}}</code>取）`,
-    html`<div class="list">${rows.length > 0 ? rows : hint('还没有变量')}</div><div>${button('add-row', '➕ 加一个变量')}</div>`,
+    html`<div class="list">${rows.length > 0 ? rows : hint('还没有变量')}</div><div>${button('add-row', '➕ 加一个变量', 'small')}</div>`,
   )
 }
 

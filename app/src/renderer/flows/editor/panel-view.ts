@@ -2,11 +2,12 @@
 import { $, $$ } from '../../../drawing/dom'
 import { html, type Markup, verbatim } from '../../../drawing/html'
 import { type FlowEdge, type FlowNode, KIND_LABEL } from '../../../shared/flows'
+import { button, field } from '../../common/controls'
 import { redraw } from '../../common/redraw'
 import { say } from '../../common/say'
-import { button, ICON } from '../parts'
+import { ICON } from '../parts'
 import { type Draft, PORT_TEXT, titleOf } from './draft'
-import { field, fieldsOf } from './node-fields'
+import { fieldsOf } from './node-fields'
 
 const GUIDE = html`
   <h3>👋 怎么用这条画布</h3>
@@ -29,7 +30,7 @@ const nodeSide = (node: FlowNode, draft: Draft) => html`
     html`
     <div class="notice stack">
       <div>${node.unclear}</div>
-      <div>在这里或用连线改好以后，点：${button('settled', '已核对')}</div>
+      <div>在这里或用连线改好以后，点：${button('settled', '已核对', 'small')}</div>
     </div>`
   }
   <div class="row">

@@ -8,7 +8,8 @@ import type { FlowChange, FlowRepairResult } from '../../../shared/flows/runs'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { whileBusy } from '../../common/busy'
-import { answerOrReason, button, type Choice, choiceField, said, tellEdited } from '../parts'
+import { button } from '../../common/controls'
+import { answerOrReason, type Choice, choiceField, said, tellEdited } from '../parts'
 import { inputFields, inputNamesOf, showRun, typedInputs } from '../running'
 import { resultHtml } from '../trace'
 import type { Draft } from './draft'
@@ -37,7 +38,7 @@ const repairBlockHtml = (draft: Draft): Markup => html`
       <div class="hint"><b>跑不通？</b>可以让 AI 看失败原因、自己把编排改对再重跑（改完会直接存成这份编排，最多试 2 轮）：</div>
       <div class="row">
         ${modelOptions(draft)}
-        ${button('repair', '🩹 AI 修复测试', '')}
+        ${button('repair', '🩹 AI 修复测试')}
         <span class="hint grow" role="status"></span>
       </div>
     </div>`

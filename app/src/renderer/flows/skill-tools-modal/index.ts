@@ -8,6 +8,7 @@ import {
   type Actions,
   API,
   answerOf,
+  button,
   callPage,
   closeModal,
   confirmBox,
@@ -25,7 +26,7 @@ import {
   whileBusy,
   whileReading,
 } from '../../common'
-import { button, unlessMovedOn } from '../parts'
+import { unlessMovedOn } from '../parts'
 import { convert, convertAll, programsPanel } from './programs'
 import { copyAddress, makeTool, scanArea } from './scan'
 import { newStep, settle, stepsHtml, takeField } from './steps'
@@ -35,11 +36,11 @@ const body = (inventory?: SkillProgramInventory) => html`
   ${inventory && programsPanel(inventory)}
   <section class="section">
     <div class="row">
-      ${button('scan', '🔍 扫描技能正文里的接口地址', '')}
-      ${button('convert-all', '🔧 把技能脚本转成平台工具', '')}
-      ${button('add', '➕ 添加一个工具节点', '')}
-      ${button('preview', '👀 看执行时会怎么要求模型', '')}
-      ${button('tools', '🔧 去工具列表建工具', '')}
+      ${button('scan', '🔍 扫描技能正文里的接口地址')}
+      ${button('convert-all', '🔧 把技能脚本转成平台工具')}
+      ${button('add', '➕ 添加一个工具节点')}
+      ${button('preview', '👀 看执行时会怎么要求模型')}
+      ${button('tools', '🔧 去工具列表建工具')}
     </div>
     <div class="skill-tools-note"></div>
     <div class="hint">参数来源四种：用户输入＝现场给值 · 固定值＝写死 · 上一步结果＝取前一工具返回的字段 · 文件路径＝本机文件（鼠标停在下拉项上有详细说明）</div>

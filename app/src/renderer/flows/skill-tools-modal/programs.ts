@@ -1,8 +1,8 @@
 /** The scripts that a skill brings along, and making tools of them. */
 import { isToolWorthy, piecesOf, type ScriptToolsResult } from '../../../shared/flows/skill-tools'
 import type { SkillProgram, SkillProgramInventory } from '../../../shared/skills'
-import { API, actsOn, confirmBox, html, type Markup, say, toast, verbatim, whileReading } from '../../common'
-import { answerOrReason, button } from '../parts'
+import { API, actsOn, button, confirmBox, html, type Markup, say, toast, verbatim, whileReading } from '../../common'
+import { answerOrReason } from '../parts'
 
 const sizeOf = (bytes: number) =>
   bytes >= 2 ** 20 ? `${(bytes / 2 ** 20).toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`

@@ -1,8 +1,7 @@
 /** The addresses in a skill's text, and making a tool of one that answers like an interface. */
 import type { ScannedUrl } from '../../../shared/flows/skill-tools'
 import { TOOL_NAME_MAX } from '../../../shared/tools'
-import { API, actsOn, answerOf, confirmBox, html, type Markup, toast, verbatim } from '../../common'
-import { button } from '../parts'
+import { API, actsOn, answerOf, button, confirmBox, html, type Markup, toast, verbatim } from '../../common'
 
 const KIND_TEXT = { api: '✅ 像接口', doc: '📄 文档/下载页（不是接口）', unknown: '❔ 说不准（建之前会先试连通）' }
 

@@ -2,9 +2,10 @@
 
 import { html, setMarkup } from '../../../drawing/html'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
-import { button, copy, heading, onPress } from './parts'
+import { copy, heading, onPress } from './parts'
 import { answerOf, complain, currentKb, type Pane, UI } from './state'
 
 const commands = (script: string, kb: string, more: string[] = []): string =>

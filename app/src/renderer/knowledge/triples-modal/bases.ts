@@ -4,10 +4,11 @@ import { html, setMarkup, verbatim } from '../../../drawing/html'
 import { fmtDate } from '../../../drawing/times'
 import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
-import { button, control, emptyNote, field, onPress, openForm } from './parts'
+import { control, emptyNote, field, onPress, openForm } from './parts'
 import { answerOf, chooseKb, complain, confirmDone, currentKb, type Frame, neededKb, type Pane, UI } from './state'
 
 export const kbChoice = () => html`

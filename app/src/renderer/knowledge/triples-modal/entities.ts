@@ -2,10 +2,11 @@
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { actsOn } from '../../common/groups'
 import { titled } from '../../common/titled'
 import { openMergeWizard } from './merge-wizard'
-import { button, emptyNote, entityHead, field, onPress, openForm, relationLine } from './parts'
+import { emptyNote, entityHead, field, onPress, openForm, relationLine } from './parts'
 import { searchedList } from './searched-list'
 import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, storeSays, UI, whileCurrent } from './state'
 

@@ -5,8 +5,9 @@ import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { DocumentPreview, Relation } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { say } from '../../common/say'
-import { button, control, heading, onPress } from './parts'
+import { control, heading, onPress } from './parts'
 import { answerOf, complain, whileCurrent } from './state'
 
 /** Read once, and the user's choice stays for as long as the page does. */

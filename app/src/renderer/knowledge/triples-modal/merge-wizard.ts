@@ -2,10 +2,11 @@
 import { html, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
-import { button, control, isInFront, onPress, typeName } from './parts'
+import { control, isInFront, onPress, typeName } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, whileCurrent } from './state'
 
 const plain = (text: string): string => text.toLowerCase().replace(/\s/g, '')

@@ -2,6 +2,7 @@
 
 import { $ } from '../../../drawing/dom'
 import { elementOf, html, type Markup, verbatim } from '../../../drawing/html'
+import { button } from '../../common/controls'
 import { onPress as watchPresses } from '../../common/pressing'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
@@ -33,9 +34,6 @@ export const emptyNote = (text: string | Markup) => html`<div class="empty">${te
 
 export const heading = (title: string, explanation: string | Markup = '') =>
   html`<h3>${title} <small>${explanation}</small></h3>`
-
-export const button = (action: string, caption: string, kind = '') =>
-  html`<button type="button" class="btn ${kind}" data-do="${action}">${caption}</button>`
 
 export const field = (name: string, label: string, value = '', placeholder = '', list = '') => html`
   <label class="field"><span>${titled(label)}</span>

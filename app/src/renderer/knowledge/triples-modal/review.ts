@@ -3,9 +3,10 @@ import { $, pressed } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { ReviewAction, ReviewItem } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { actsOn } from '../../common/groups'
 import { dictionary, isLitRelation } from './extraction-choices'
-import { arrow, button, emptyNote, field, heading, onPress, suggestions, valuesOf } from './parts'
+import { arrow, emptyNote, field, heading, onPress, suggestions, valuesOf } from './parts'
 import { answerOf, complain, confirmDone, currentKb, type Frame, neededKb, storeSays, UI, whileCurrent } from './state'
 
 export const reviewView = () => html`

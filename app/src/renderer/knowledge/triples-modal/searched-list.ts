@@ -3,8 +3,9 @@
 import { $ } from '../../../drawing/dom'
 import { html, type Markup, setMarkup } from '../../../drawing/html'
 import type { IpcResult } from '../../../shared/ipc-result'
+import { button } from '../../common/controls'
 import { say } from '../../common/say'
-import { button, control, emptyNote, onEnter, onPress } from './parts'
+import { control, emptyNote, onEnter, onPress } from './parts'
 import { currentKb, storeSays, whileCurrent } from './state'
 
 interface Listing<Row> {

@@ -3,9 +3,10 @@
 import { $ } from '../../../drawing/dom'
 import { html, type Markup, setMarkup, verbatim } from '../../../drawing/html'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { namedGroup } from '../../common/groups'
 import { say } from '../../common/say'
-import { button, control, copy, heading, onPress } from './parts'
+import { control, copy, heading, onPress } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, whileCurrent } from './state'
 
 const IMPORTS = { '': '自动识别', csv: 'CSV', tsv: 'TSV', json: 'JSON', ttl: 'RDF/TTL' }

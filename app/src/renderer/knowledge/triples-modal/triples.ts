@@ -3,10 +3,11 @@
 import { html, verbatim } from '../../../drawing/html'
 import type { TripleView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { button } from '../../common/controls'
 import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
-import { arrow, button, field, onPress, openForm, suggestions } from './parts'
+import { arrow, field, onPress, openForm, suggestions } from './parts'
 import { searchedList } from './searched-list'
 import { answerOf, confirmDone, type Frame, neededKb, type Pane, UI } from './state'
 

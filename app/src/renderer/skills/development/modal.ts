@@ -10,6 +10,7 @@ import {
   html,
   type Markup,
   modalShell,
+  nameOption,
   openModal,
   say,
   setMarkup,
@@ -20,6 +21,7 @@ import {
 } from '../../common'
 import { openModelsModal } from '../../connections/chat-models-modal'
 import { runningTaskIds } from '../../tasks/chat/running'
+import { modelOptions } from '../../tools/parts'
 import type { SkillDevState } from './record'
 import { beginSkillDevSession } from './session'
 import { showWaitingSkills } from './waiting'
@@ -96,8 +98,7 @@ function body(previous?: SkillDevState | null): Markup {
       <label class="field">
         <span>${titled('选择大模型（默认已选中当前激活模型，无需重新创建连接）')}</span>
         <select name="model">
-          ${configs.length === 0 && html`<option value="">（暂无可用模型）</option>`}
-          ${configs.map(model => option(model.id, modelText(model), model.id === chosenId))}
+          ${modelOptions(state.models, '（暂无可用模型）', chosenId ?? '')}
         </select>
         ${aboutModels(configs)}
       </label>
@@ -132,17 +133,15 @@ function body(previous?: SkillDevState | null): Markup {
     </form>`
 }
 
-const option = (value: string, text: string, isChosen: boolean): Markup =>
-  html`<option value="${value}" translate="no" ${isChosen && 'selected'}>${text}</option>`
-
-const modelText = ({ name, model, standalone }: ModelConfig): string =>
-  name + bracketed(model) + say(standalone ? '【独立直连】' : '【后台同步】')
-
 function baseOptions(skills: SkillView[], chosen?: string): Markup[] {
   const [system, user] = [__i18n.t('skdev.system'), __i18n.t('skdev.user')]
   const disabled = __i18n.t('skdev.disabled')
   return skills.map(({ name, source, enabled }) =>
-    option(name, name + bracketed((source === 'system' ? system : user) + (enabled ? '' : disabled)), name === chosen),
+    nameOption(
+      name,
+      name + bracketed((source === 'system' ? system : user) + (enabled ? '' : disabled)),
+      name === chosen,
+    ),
   )
 }
 

@@ -3,6 +3,7 @@ import type { SkillDevResult } from '../../../shared/skills/development'
 import {
   $,
   beforeNextPaint,
+  button,
   elementOf,
   fmtDate,
   followEnd,
@@ -99,9 +100,6 @@ export function renderSkdevResultBody(): void {
   if (session) drawForTask($('#result-body'), SKDEV_CARD, outcome(session))
 }
 
-const button = (action: string, label: string): Markup =>
-  html`<button type="button" class="btn ${action === 'install' && 'main wraps'}" data-do="${action}">${label}</button>`
-
 const AGAIN = button('again', '🔄 返回修改要求重新生成')
 const OPEN = button('open', '📂 打开所在文件夹')
 const CLEAR = button('clear', '清除记录')
@@ -124,7 +122,7 @@ const success = (result: SkillDevResult): Markup => html`
   <p class="hint">${result.message}</p>
   ${contents(result, '生成目录：')}
   <div class="row">
-    ${button('install', '📥 安装到技能列表（可启用 / 测试）')}${OPEN}${button('again', '🔄 再开发一个')}${CLEAR}
+    ${button('install', '📥 安装到技能列表（可启用 / 测试）', 'main wraps')}${OPEN}${button('again', '🔄 再开发一个')}${CLEAR}
   </div>`
 
 const invalid = (result: SkillDevResult): Markup => html`

@@ -4,6 +4,7 @@ import {
   $,
   type Actions,
   API,
+  button,
   callPage,
   confirmRemoval,
   frontDialog,
@@ -12,7 +13,6 @@ import {
   modalShell,
   onPress,
   openModal,
-  say,
   state,
   toast,
   whileBusy,
@@ -97,19 +97,15 @@ async function sync(): Promise<void> {
   toast(`已同步 ${answer.value.synced} 个系统技能`, 'success')
 }
 
-const button = (action: string, label: string, tip = ''): Markup => html`
-  <button type="button" class="btn ${action === 'develop' && 'main'}" data-do="${action}"
-    title="${say(tip)}">${label}</button>`
-
 const body = (): Markup => html`
   <div class="row skill-actions">
     ${button('upload', '📂 上传自定义技能')}
     ${button('batch', '📦 批量上传')}
-    ${button('develop', '🧪 开发技能')}
-    ${button('tools', '🔧 工具管理', '工具（Tool）管理：在这里开发平台自己的业务函数、导入外部工具、测试验证，并编排成技能供 Agent 调用')}
+    ${button('develop', '🧪 开发技能', 'main')}
+    ${button('tools', '🔧 工具管理', '', '工具（Tool）管理：在这里开发平台自己的业务函数、导入外部工具、测试验证，并编排成技能供 Agent 调用')}
     ${button('sync', '同步系统技能')}
     ${button('market', '🛒 技能市场')}
-    ${button('promote', '⭐ 自定义系统技能', '把已上传/已创建的技能设为系统技能（不可删除、只能更新）')}
+    ${button('promote', '⭐ 自定义系统技能', '', '把已上传/已创建的技能设为系统技能（不可删除、只能更新）')}
   </div>
   <p class="hint">技能开放：本平台既提供系统默认技能，也支持按企业自身场景新开发 / 上传 / 同步技能，让不同企业都能落地符合自己业务的具体 Agent 与技能。</p>
   <div class="notice stack">

@@ -9,6 +9,7 @@ import {
   html,
   type Markup,
   modelOf,
+  nameOption,
   numbered,
   say,
   setMarkup,
@@ -22,10 +23,6 @@ import { renderMainFileBtn } from './main-file'
 
 const select = (id: string) => $<HTMLSelectElement>(`#${id}`)
 
-/** Names are the user's and stay as they are in every language. */
-const option = (value: string, text: string, isChosen = false) =>
-  html`<option value="${value}" translate="no" ${isChosen && 'selected'}>${text}</option>`
-
 /** The active model when the selects were last filled. */
 let activeModelId: string | null = null
 
@@ -34,14 +31,14 @@ export function renderToolbarSelects(): void {
   const noAgents = html`<optgroup label="${say('尚未创建 Agent，请先到「Agent项」创建')}"></optgroup>`
   const agentOptions = (offered: readonly AgentRecord[], chosenId = '') =>
     offered.length > 0
-      ? offered.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`, id === chosenId))
+      ? offered.map(({ id, icon, name }) => nameOption(id, `${icon || '🤖'} ${name}`, id === chosenId))
       : noAgents
   fill('tb-agent', html`<option value="">— 选择 Agent —</option>${agentOptions(agents, singleAgentId)}`)
   fill('tb-agent-multi', html`${agentOptions(stepAgents())}`)
   fill(
     'tb-workflow',
     html`<option value="">— 选择多Agent编排 —</option>${workflows.map(({ id, icon, name, steps }) =>
-      option(id, `${icon || '🔀'} ${name}${bracketed(numbered('task.steps', steps.length))}`),
+      nameOption(id, `${icon || '🔀'} ${name}${bracketed(numbered('task.steps', steps.length))}`),
     )}`,
   )
   // Only another active model takes the place of the one that was chosen here.
@@ -51,14 +48,14 @@ export function renderToolbarSelects(): void {
   fill(
     'tb-model',
     html`<option value="">${none}</option>${models.configs.map(model =>
-      option(model.id, displayModelName(model), model.id === models.activeId),
+      nameOption(model.id, displayModelName(model), model.id === models.activeId),
     )}`,
   )
   const [before, after] = ['改进「', '」'].map(say)
   fill(
     'tb-skdev-base',
     html`<option value="">— 开发新技能（不参考）—</option>${skills.map(({ name }) =>
-      option(name, `${before}${name}${after}`),
+      nameOption(name, `${before}${name}${after}`),
     )}`,
   )
   applyModeUI()

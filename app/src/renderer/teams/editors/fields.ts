@@ -6,7 +6,7 @@ import { BindingList, bindingField } from '../../agents/agents-modal/binding-lis
 import { BINDINGS, type Binding } from '../../agents/agents-modal/bindings'
 import type { Choices } from '../../agents/agents-modal/choices'
 import { externalGroups } from '../../agents/agents-modal/external'
-import { $, displayModelName, html, type Markup, say, state, titled } from '../../common'
+import { $, displayModelName, html, type Markup, nameOption, say, state } from '../../common'
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
@@ -14,9 +14,6 @@ export const controlOf = <Element extends Control = HTMLInputElement>(root: HTML
   $<Element>(`[name=${name}]`, root)
 
 export const typedIn = (root: HTMLElement, name: string): string => controlOf(root, name).value.trim()
-
-export const field = (label: string, control: Markup, hint?: string | Markup): Markup => html`
-  <label class="field"><span>${titled(label)}</span>${control}${hint && html`<span class="hint">${hint}</span>`}</label>`
 
 export const textInput = (name: string, value = '', placeholder = ''): Markup =>
   html`<input name="${name}" value="${value}" placeholder="${say(placeholder)}" autocomplete="off">`
@@ -34,7 +31,7 @@ export const select = (
 ): Markup => html`
   <select name="${name}">
     <option value="">${entries.length > 0 ? prompt : whenEmpty}</option>
-    ${entries.map(({ id, name }) => html`<option value="${id}" translate="no" ${id === chosen && 'selected'}>${name}</option>`)}
+    ${entries.map(({ id, name }) => nameOption(id, name, id === chosen))}
   </select>`
 
 export const modelEntries = () =>

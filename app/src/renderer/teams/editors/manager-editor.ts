@@ -8,6 +8,7 @@ import {
   $$,
   API,
   closeModal,
+  field,
   html,
   type Markup,
   modalShell,
@@ -21,7 +22,7 @@ import {
 import { clippedName } from '../clipped-name'
 import { readLists } from '../lists'
 import { bridgeSection, channelOf, wireBridgeSection } from './bridge-form'
-import { field, modelSelect, resourceBoxes, skillBoxes, textBox, textInput, typedIn } from './fields'
+import { modelSelect, resourceBoxes, skillBoxes, textBox, textInput, typedIn } from './fields'
 import { memoryButton, wireMemory } from './files'
 import { robotField, wireRobot } from './robot'
 

@@ -3,8 +3,8 @@
 import type { FormOf } from '../../../shared/form'
 import type { MemberInput } from '../../../shared/teams'
 import { stepAgents } from '../../agents/step-agents'
-import { $, $$, elementOf, html, type Markup } from '../../common'
-import { controlOf, field, select, textBox, textInput, typedIn } from './fields'
+import { $, $$, elementOf, field, html, type Markup } from '../../common'
+import { controlOf, select, textBox, textInput, typedIn } from './fields'
 
 export const memberRows = (): Markup => html`
   <div class="list member-rows"></div>

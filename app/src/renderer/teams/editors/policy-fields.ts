@@ -1,7 +1,7 @@
 /** How a team's rounds run. The service, not the page, keeps the numbers within their bounds. */
 import { DEFAULT_POLICY, type PolicyInput, type TeamPolicy } from '../../../shared/teams'
-import { html, type Markup, titled } from '../../common'
-import { controlOf, field, modelEntries, select, typedIn } from './fields'
+import { field, html, type Markup, titled } from '../../common'
+import { controlOf, modelEntries, select, typedIn } from './fields'
 
 const MINUTE = 60_000
 

@@ -6,6 +6,7 @@ import {
   $,
   $$,
   API,
+  field,
   html,
   mayDiscard,
   modalShell,
@@ -18,7 +19,7 @@ import {
   verbatim,
   whileBusy,
 } from '../../common'
-import { field, modelSelect, NO_MODEL_YET, select, textInput, typedIn } from './fields'
+import { modelSelect, NO_MODEL_YET, select, textInput, typedIn } from './fields'
 import { enterSavedTeam, problemOfPm, typedPm } from './team-wizard'
 
 const body = (presets: TeamPresetView[]) => html`

@@ -8,6 +8,7 @@ import {
   API,
   closeDialogs,
   closeModal,
+  field,
   html,
   type Markup,
   modalShell,
@@ -23,7 +24,7 @@ import {
 import { clippedName } from '../clipped-name'
 import { refreshTeams } from '../lists'
 import { openTeamView } from '../team-view'
-import { field, modelSelect, NO_MODEL_YET, skillBoxes, textBox, textInput, typedIn } from './fields'
+import { modelSelect, NO_MODEL_YET, skillBoxes, textBox, textInput, typedIn } from './fields'
 import { rulesFileRow, wireRules } from './files'
 import { memberRows, problemOfMembers, wireMembers } from './member-rows'
 import { policyFields, typedPolicy } from './policy-fields'

@@ -18,10 +18,6 @@ interface Frame {
 }
 
 /** Says what it is for in `data-do`. */
-export const toolButton = (action: string, label: string, tooltip: string, look = ''): Markup =>
-  html`<button type="button" class="btn small ${look}" data-do="${action}"
-    title="${say(tooltip)}">${label}</button>`
-
 export const groupChatHtml = ({ title, buttons, status, confirmations, composer, sideEnd }: Frame): Markup => html`
   <div class="group-chat" tabindex="-1">
     <header class="group-head"><h2 class="group-name">${title}</h2>${buttons}</header>

@@ -1,6 +1,6 @@
 /** The dialog in which one more team joins a management group. */
-import { $, API, closeModal, html, modalShell, openModal, say, state, toast, whileBusy } from '../../common'
-import { field, select, typedIn } from '../editors/fields'
+import { $, API, closeModal, field, html, modalShell, openModal, say, state, toast, whileBusy } from '../../common'
+import { select, typedIn } from '../editors/fields'
 import { showGroup } from './drawing'
 
 export async function openAddPmTeamModal(managerId: string): Promise<void> {

@@ -5,7 +5,7 @@
 import type { IpcResult } from '../../../shared/ipc-result'
 import { MANAGER_CHAT, type TeamMessage } from '../../../shared/teams'
 import type { ManagerDetail, ManagerStateEvent } from '../../../shared/teams/managers'
-import { $, API, confirmBox, html, pressed, setMarkup, speak, state, toast, verbatim } from '../../common'
+import { $, API, button, confirmBox, html, pressed, setMarkup, speak, state, toast, verbatim } from '../../common'
 import {
   appendMessage,
   closeChat,
@@ -16,7 +16,6 @@ import {
   openChat,
   restoreChat,
   shownText,
-  toolButton,
   watchComposer,
   watchMessages,
   withArrived,
@@ -30,9 +29,9 @@ const chatHtml = () =>
   groupChatHtml({
     title: '🕹️ 加载中…',
     buttons: html`${[
-      toolButton('add', '＋ 添加项目经理Agent', '添加一个多Agent群项目经理到本管理群'),
-      toolButton('minimize', '— 最小化', '最小化到右下角小窗（不退出，可继续后台执行并切换其它菜单）', 'quiet'),
-      toolButton('close', '✕ 关闭', '关闭管理群聊', 'quiet'),
+      button('add', '＋ 添加项目经理Agent', 'small', '添加一个多Agent群项目经理到本管理群'),
+      button('minimize', '— 最小化', 'small quiet', '最小化到右下角小窗（不退出，可继续后台执行并切换其它菜单）'),
+      button('close', '✕ 关闭', 'small quiet', '关闭管理群聊'),
     ]}`,
     confirmations: html`<div class="group-confirm split" hidden></div><div class="team-confirms" hidden></div>`,
     composer: composerHtml(

@@ -4,6 +4,7 @@ import {
   API,
   actsOn,
   apiPickFiles,
+  button,
   fileName,
   html,
   type Markup,
@@ -15,7 +16,7 @@ import {
   toast,
   verbatim,
 } from '../../common'
-import { composerHtml, toolButton, watchComposer } from '../group-chat'
+import { composerHtml, watchComposer } from '../group-chat'
 
 const QUICK_TEXTS: Record<string, string> = {
   '🚀 开始': '请开始执行，先出任务执行报告给我确认。',
@@ -33,7 +34,7 @@ export const teamComposerHtml = (): Markup =>
         label => html`<button type="button" class="btn small" data-do="quick" data-id="${label}">${label}</button>`,
       )}</div>
       <div class="row team-attachments" hidden></div>`,
-    tools: html`${toolButton('attach', '📎 附件', '上传附件随要求发送给项目经理')}${toolButton('new', '➕ 新建', NEW_IS_OFF)}`,
+    tools: html`${button('attach', '📎 附件', 'small', '上传附件随要求发送给项目经理')}${button('new', '➕ 新建', 'small', NEW_IS_OFF)}`,
   })
 
 export function watchTeamComposer(chat: HTMLElement, teamId: string): void {

@@ -12,6 +12,7 @@ import {
   type Markup,
   modalShell,
   modelOf,
+  nameOption,
   numbered,
   onSubmit,
   openModal,
@@ -40,7 +41,7 @@ export async function openAddMemberModal(teamId: string): Promise<void> {
         <span>${titled('选择主业务Agent（在【Agent 项】已创建的 Agent 中选择）')}</span>
         <select name="agentId">
           <option value="">${candidates.length > 0 ? '— 选择主业务Agent —' : '⚠️ 没有可添加的 Agent（都已在群里，或尚未创建）'}</option>
-          ${candidates.map(({ id, name }) => html`<option value="${id}" translate="no">${name}</option>`)}
+          ${candidates.map(({ id, name }) => nameOption(id, name))}
         </select>
       </label>
       <label class="field"><span>角色职责</span><input name="duty" data-i18n-ph="team.duty.ph"></label>

@@ -3,14 +3,13 @@
  * team when it opens and when a round ends, and follows the pushed events in between, also while it is minimised.
  */
 import type { IpcResult } from '../../../shared/ipc-result'
-import { $, API, confirmBox, html, pressed, state, toast } from '../../common'
+import { $, API, button, confirmBox, html, pressed, state, toast } from '../../common'
 import {
   closeChat,
   groupChatHtml,
   minimizeChat,
   openChat,
   restoreChat,
-  toolButton,
   watchMessages,
   withArrived,
 } from '../group-chat'
@@ -32,12 +31,12 @@ const chatHtml = () =>
   groupChatHtml({
     title: '🫂 加载中…',
     buttons: html`${[
-      toolButton('info', '📋 成员/规则', '查看成员/规则/策略'),
-      toolButton('clean', '🧹 清理记录', '自己清理本群聊天记录：删单条 / 只留最近 N 条 / 全部清空'),
-      toolButton('stop', '⛔ 停止本轮', '停止本轮所有执行', 'danger'),
-      toolButton('dissolve', '解散', '解散本群', 'danger'),
-      toolButton('minimize', '— 最小化', '最小化到右下角小窗（不退出群，可继续后台执行）', 'quiet'),
-      toolButton('close', '✕ 关闭', '关闭群聊（返回主界面）', 'quiet'),
+      button('info', '📋 成员/规则', 'small', '查看成员/规则/策略'),
+      button('clean', '🧹 清理记录', 'small', '自己清理本群聊天记录：删单条 / 只留最近 N 条 / 全部清空'),
+      button('stop', '⛔ 停止本轮', 'small danger', '停止本轮所有执行'),
+      button('dissolve', '解散', 'small danger', '解散本群'),
+      button('minimize', '— 最小化', 'small quiet', '最小化到右下角小窗（不退出群，可继续后台执行）'),
+      button('close', '✕ 关闭', 'small quiet', '关闭群聊（返回主界面）'),
     ]}`,
     status: html`<div class="team-status" hidden></div>`,
     confirmations: html`<div class="group-confirm" hidden></div>`,

@@ -1,19 +1,16 @@
 /** The markup of the tools dialog, and a tool's row in it. */
 import type { ToolView } from '../../../shared/tools'
-import { actsOn, html, type Markup, say, tabs, verbatim } from '../../common'
+import { actsOn, button, html, type Markup, say, tabs, verbatim } from '../../common'
 import { flowsPanel } from '../../flows/flow-list'
 import { paramsText } from '../parts'
 
-const button = (action: string, label: string, hover = '', kind = '') =>
-  html`<button type="button" class="btn ${kind}" data-do="${action}" title="${say(hover)}">${label}</button>`
-
 const toolsPanel = () => html`
   <div class="row">
-    ${button('new', '➕ 新建工具', '', 'main plus')}
-    ${button('import', '📥 导入外部工具', '把已登记 MCP 插件的工具、或 OpenAPI 文档里的接口，直接导入成平台工具')}
-    ${button('check', '🔎 检查接口连通性', '逐个真访问一次接口地址，看哪个打不开（文档页、404、需要登录都会被标出来）')}
-    ${button('clean', '🧹 清掉不可用的导入工具', '先自动体检，再一键把打不开的导入工具移入回收（删错可在工具目录 trash 里找回）')}
-    ${button('reload', '🔄 刷新列表', '重新读取工具列表')}
+    ${button('new', '➕ 新建工具', 'main plus')}
+    ${button('import', '📥 导入外部工具', '', '把已登记 MCP 插件的工具、或 OpenAPI 文档里的接口，直接导入成平台工具')}
+    ${button('check', '🔎 检查接口连通性', '', '逐个真访问一次接口地址，看哪个打不开（文档页、404、需要登录都会被标出来）')}
+    ${button('clean', '🧹 清掉不可用的导入工具', '', '先自动体检，再一键把打不开的导入工具移入回收（删错可在工具目录 trash 里找回）')}
+    ${button('reload', '🔄 刷新列表', '', '重新读取工具列表')}
     ${button('folder', '📂 打开工具目录')}
     ${button('audit', '📜 调用留痕')}
   </div>
@@ -58,8 +55,8 @@ export const row = (tool: ToolView): Markup => html`
     <div class="row">
       <input type="checkbox" role="switch" class="switch" data-do="switch" aria-label="${say('启用/禁用')}"
         title="${say('启用/禁用（禁用后 Agent 无法调用）')}" ${tool.enabled && 'checked'}>
-      ${button('test', '🧪 测试', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）', 'small')}
-      ${button('edit', '✏️ 编辑', '', 'small')}
-      ${button('remove', '删除', '', 'small danger')}
+      ${button('test', '🧪 测试', 'small', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）')}
+      ${button('edit', '✏️ 编辑', 'small')}
+      ${button('remove', '删除', 'small danger')}
     </div>
   </div>`

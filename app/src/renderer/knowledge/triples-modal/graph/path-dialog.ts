@@ -2,8 +2,9 @@
 import { $ } from '../../../../drawing/dom'
 import { html, setMarkup } from '../../../../drawing/html'
 import { API } from '../../../common/api'
+import { button } from '../../../common/controls'
 import { titled } from '../../../common/titled'
-import { button, control, isInFront, onPress, relationLine } from '../parts'
+import { control, isInFront, onPress, relationLine } from '../parts'
 import { complain, neededKb, storeSays, whileCurrent } from '../state'
 
 const hopCount = (count: number): string => __i18n.t('triples.hops').replace('{n}', String(count))
