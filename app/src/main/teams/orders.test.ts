@@ -6,25 +6,30 @@ test.each([
     'stop',
     '停止 请停止本轮执行。 停！ 先停一下 取消任务 别做了 ⛔停止 停下来吧 Stop. cancel 算了，不做了 你们先停一下 ' +
       '停停停 都停了吧 把任务停掉 不要再写了 别继续了 快停止 ' +
-      '不要继续了 停一停 先别写 先停一会儿 不要执行 先不要执行 别执行了 不执行了 别弄了 不要往下写了 别再写下去了 不用继续了 打住 到这儿吧 先到这里 就到这儿吧 今天就到这里',
+      '不要继续了 停一停 先别写 先停一会儿 不要执行 先不要执行 别执行了 不执行了 别弄了 不要往下写了 别再写下去了 不用继续了 打住 到这儿吧 先到这里 就到这儿吧 今天就到这里 ' +
+      '停下 停手 停止一下 停止运行 终止 中止 取消一下 暂停 暂停一下 叫停 到此为止 放一放 缓一缓 放弃 别往下写了 不继续了 不执行 不要做了 不要写下去了 不用做了 不用再写了 不必做了 不必再写了 不必继续了',
   ],
   [
     'progress',
     '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status 什么时候能好 还有多久？ 完成多少了 标书进展如何 出来了吗 ' +
       '进展如何 你好，进展如何？ 目前的进展如何呢 工作进展得如何 进行得如何 进展顺利吗 请汇报一下目前的进展情况 ' +
-      '汇报进度 写完没 写完没有 标书写完没 做好了没有 弄好没 搞定没 报进度 汇报一下情况 进度怎样',
+      '汇报进度 写完没 写完没有 标书写完没 做好了没有 弄好没 搞定没 报进度 汇报一下情况 进度怎样 ' +
+      '说说进展 说说进度 报告进度 状态 有什么进展 标书进展怎么样 标书进展怎样 标书进度怎么样 怎么样 标书到哪里了 标书到哪一步了 标书写完了吗 标书完成没有 搞定了吗 出来没有 要多久 还需要多久 多久能好 怎么还没好 请开始执行，先出任务执行报告给我确认。',
   ],
   [
     'accept',
     '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm 可以，开始吧 好的，执行 计划没问题 按你的方案来 就按这个执行 方案通过 好的好的 没有意见 ' +
-      '按计划来 就按这个做 按你说的做 照计划执行 就这么做 就这样做吧 按原计划来 可以，按计划来',
+      '按计划来 就按这个做 按你说的做 照计划执行 就这么做 就这样做吧 按原计划来 可以，按计划来 ' +
+      '确认了 确认开始 确认计划 确认方案 确认无误 同意了 批准 通过 通过了 可以了 可以开始 可以开始了 好了 嗯 对 是 行 没问题 没有问题 没意见 就这么定了 开工 按这个做 照做 ' +
+      '按方案做 照方案做 按原方案做 按要求做 照你说的做 按你的计划做 按上面说的做 同意计划 同意方案 计划可以 计划很好 计划通过 方案可以 方案很好 方案没问题',
   ],
   [
     'resume',
     '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue 好的，继续 继续往下写 继续未完成的任务 ' +
-      '接着弄 继续干 继续写下去 接着往下写 你继续 接着做完',
+      '接着弄 继续干 继续写下去 接着往下写 你继续 接着做完 ' +
+      '继续完成 继续上次的任务 继续刚才的任务 接着写下去 接着上次做 接着刚才做 往下写 把剩下的做完',
   ],
-  ['new', '新建 【新建】 新建任务 重新开始'],
+  ['new', '新建 【新建】 新建任务 重新开始 新任务 从头开始 从头来 重来 重新来'],
   [
     undefined,
     '编制施工进度计划 写停水通知 编写停电应急预案 取消封面 停止使用蓝色 写一份进度情况说明 如何写标书 按二百四十天 确认单模板 ' +
@@ -42,34 +47,36 @@ test.each([
 })
 
 test.each([
-  ['how far are you?', 'progress'],
-  ['How is the report going?', 'progress'],
-  ['Are you done yet?', 'progress'],
-  ['Hi, how is the progress?', 'progress'],
-  ['Highlight the status', undefined],
-  ['Where is the report', undefined],
-  ['how long is chapter two', undefined],
-  ['abort the run', 'stop'],
-  ['ok, go ahead with the plan', 'accept'],
-  ['yes but blue', undefined],
-  ['continue with chapter three', undefined],
-  ['please stop the round', 'stop'],
-  ['stop working on this', 'stop'],
-  ['Cancel this task, please', 'stop'],
-  ['go ahead', 'accept'],
-  ['Yes, go ahead', 'accept'],
-  ['How long will it take?', 'progress'],
-  ['stop-loss rules', undefined],
-  ['"Run as is"', 'accept'],
-  ['Continue where you left off', 'resume'],
-  ['describe the bus stop', undefined],
-  ['Stop sign installation guide', undefined],
-  ['Write a resume for an electrician', undefined],
-  ['Resume and cover letter for Anna', undefined],
-  ['Continue education plan', undefined],
-  ['progress report for the bridge', undefined],
-])('%s: %s', (text, order) => {
-  expect(orderIn(text)).toBe(order)
+  [
+    'stop',
+    'abort the run / please stop the round / stop working on this / Cancel this task, please / ' +
+      "stop the run / stop working / cancel the run / abort / halt / pause / don't continue / " +
+      "don't run it / hold on",
+  ],
+  [
+    'progress',
+    'how far are you? / How is the report going? / Are you done yet? / Hi, how is the progress? / ' +
+      "How long will it take? / what's the status / status report / progress / progress report / " +
+      "any progress / any news / any updates / how's the progress / how's the report going / " +
+      'is it done / how much longer',
+  ],
+  [
+    'accept',
+    'ok, go ahead with the plan / go ahead / Yes, go ahead / "Run as is" / okay / sure / fine / ' +
+      'confirm the plan / confirmed / approved / agreed / ok go ahead / looks good / sounds good / ' +
+      'all good / do it / run it / start / proceed',
+  ],
+  ['resume', 'Continue where you left off / go on / carry on / keep going'],
+  ['new', 'new task / start over / start again / start from scratch'],
+  [
+    undefined,
+    'Highlight the status / Where is the report / how long is chapter two / yes but blue / ' +
+      'continue with chapter three / stop-loss rules / describe the bus stop / ' +
+      'Stop sign installation guide / Write a resume for an electrician / ' +
+      'Resume and cover letter for Anna / Continue education plan / progress report for the bridge',
+  ],
+])('%s: %s', (order, texts) => {
+  for (const text of texts.split(' / ')) expect(orderIn(text), text).toBe(order)
 })
 
 test.each([

@@ -58,6 +58,24 @@ test('a split waits, its teams ask and report, and the robot hears all but the u
   expect(heard()).not.toContain('】我：')
 })
 
+test('an order that is typed beside a split or a plan, in place of a remark, is obeyed without a model', async () => {
+  const { ask, send, splitWaits, cards, chat, get, managerId, teamIds, askedOf } = await group({
+    manager: splitOver('一二'),
+  })
+  send()
+  await splitWaits()
+  await ask.managerConfirmPlan({ managerId, accept: false, feedback: '停止' })
+  expect([get().pendingPlan, chat()]).toEqual([false, expect.stringContaining('已停止，目标没有派发。')])
+  send()
+  await splitWaits()
+  await ask.managerConfirmPlan({ managerId, accept: false, feedback: '可以' })
+  await cards(2)
+  ask.managerTeamConfirm({ managerId, teamId: teamIds[0], accept: false, feedback: '停止' })
+  ask.managerTeamConfirm({ managerId, teamId: teamIds[1], accept: false, feedback: '按计划来' })
+  await expect.poll(chat).toMatch(/「二」本轮已完成[\s\S]*「一」未完成/)
+  expect([askedOf('manager').length, askedOf('plan').length, askedOf('again').length]).toEqual([2, 2, 0])
+})
+
 test('a goal ends with the teams that go on after a restart, also where others had ended before', async () => {
   const { send, teamIds, managerId, restart, services, hasAsked, answers, get, afterKill } = await group(
     {

@@ -6,7 +6,7 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { voicesOf } from '../managers/chat'
 import { changeManager, requireManager } from '../managers/records'
-import { heardIn, mayAsk } from '../orders'
+import { heardIn, mayAsk, orderIn } from '../orders'
 import { MAX_HISTORY } from '../records'
 import type { Decision, Sender } from '../round'
 import { interruptedRounds, isAtWork, workInWords } from './group-work'
@@ -51,6 +51,8 @@ export function confirmManagerPlan(context: TeamContext, groupId: unknown, decis
   const { id } = requireManager(context, groupId)
   if (decision.accept) return acceptSplit(context, id)
   const feedback = trimmed(decision.feedback) || '请重新拆解'
+  // Typed beside the split, an order is the same as in the chat.
+  if (orderIn(feedback)) return submitManager(context, id, feedback)
   if (context.managerPending.has(id)) voicesOf(context, id).user('task', `修改意见：${feedback}`)
   return sendSplitBack(context, id, feedback)
 }

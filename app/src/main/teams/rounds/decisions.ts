@@ -62,8 +62,14 @@ export function confirmPlan(context: TeamContext, teamId: string, { accept, feed
   const round = context.rounds.get(teamId)
   if (round?.status !== 'awaiting_confirm') throw new Error('当前没有待确认的任务计划')
   const said = trimmed(feedback)
-  const isStop = !accept && orderIn(said) === 'stop'
-  decide(round, { accept: Boolean(accept), feedback: said, cancel: Boolean(cancel) || isStop })
+  // Typed in place of a remark, an order is one all the same.
+  const order = accept ? undefined : orderIn(said)
+  const isAccepted = order === 'accept' || order === 'resume'
+  decide(round, {
+    accept: Boolean(accept) || isAccepted,
+    feedback: isAccepted ? '' : said,
+    cancel: Boolean(cancel) || order === 'stop',
+  })
   return { roundId: round.id, status: round.status }
 }
 
