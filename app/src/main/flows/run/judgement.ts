@@ -14,17 +14,14 @@ import {
 import { nextId, nodeOf } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/refusals'
-import { documentIn } from '../../documents/answered-text'
 import { condText, evalCond, isNumber } from '../conditions'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, lookupPath, namesIn, type TemplateContext, wholeVar } from '../templates'
-import { directVerdict, VERDICT_LINES, verdictIn, withoutVerdict, wordVerdict } from '../verdicts'
+import { directVerdict, VERDICT_LINES, verdictIn, wordVerdict } from '../verdicts'
 import { refuseMissing } from './missing-values'
 import type { ModelAnswer, RunState } from './state'
 
 type Decider = BranchNode | LoopNode
-
-const MOST_QUESTIONS = 2
 
 /**
  * Whether the flow goes on by a step's condition. Fails where nobody can say. Before its first round a loop may look at
@@ -58,12 +55,8 @@ const isLeftOut = (data: TemplateContext, template = ''): boolean =>
 
 async function verdictOn(run: RunState, decider: Decider, answer: ModelAnswer, value: unknown): Promise<boolean> {
   const isWhole = answer.value === value
-  let verdict = (isWhole ? answer.verdict : undefined) ?? verdictIn(String(value))
-  for (let asked = Number(answer.wasAsked); verdict === undefined && asked < MOST_QUESTIONS; asked++) {
-    const wanted = `${purposeOf(run, decider)}\n按这个回答，应该是哪一个？只输出“是”或“否”。`
-    verdict = directVerdict(await askAgain(run, answer, value, wanted, '“是”或“否”'))
-  }
-  if (verdict === undefined) throw new Error(unclearAnswer(answer, value))
+  const said = (isWhole ? answer.verdict : undefined) ?? verdictIn(String(value))
+  const verdict = said ?? (await saysYes(run, answer, value, `${purposeOf(run, decider)}\n按这个回答，应该是哪一个？`))
   if (isWhole) answer.verdict = verdict
   return verdict
 }
@@ -74,18 +67,22 @@ async function verdictOn(run: RunState, decider: Decider, answer: ModelAnswer, v
  */
 async function comesToWord(
   run: RunState,
-  decider: Decider,
+  { label, cond }: Decider,
   answer: ModelAnswer,
   value: unknown,
 ): Promise<boolean | undefined> {
-  const { label, cond } = decider
   const [word, text] = [textOrJson(fillTpl(cond?.right, run.data)).trim(), textOrJson(value)]
   const isSame = (said: string) => evalCond({ left: said, op: '==', right: word }, run.data)
   if (!['==', '!='].includes(operatorOf(cond?.op)) || !word || !text.includes(word) || isSame(text)) return undefined
   if (isSame(text.split(/[:：]/).at(-1)!)) return true
   if (isNumber(text) || !/\p{Script=Han}|../u.test(word)) return undefined
-  const wanted = `流程会在「${label}」这一步看：按这个回答，结果是不是「${word}」？只输出“是”或“否”。`
-  const verdict = directVerdict(await askAgain(run, answer, value, wanted, '“是”或“否”'))
+  return saysYes(run, answer, value, `流程会在「${label}」这一步看：按这个回答，结果是不是「${word}」？`)
+}
+
+/** Fails where the model can't say either. */
+async function saysYes(run: RunState, answer: ModelAnswer, value: unknown, question: string): Promise<boolean> {
+  const form = '“是”或“否”'
+  const verdict = directVerdict(await askAgain(run, answer, value, `${question}只输出${form}。`, form))
   if (verdict === undefined) throw new Error(unclearAnswer(answer, value))
   return verdict
 }
@@ -110,14 +107,6 @@ export function verdictRequest(run: RunState, node: ModelNode): string {
   if (!decider) return ''
   const { yes, no } = VERDICT_LINES
   return `先照要求回答，最后另起一行，只写「${yes}」或「${no}」，不要写别的。${purposeOf(run, decider)}`
-}
-
-/** Keeps a reply for those who will go by it. Answers it without its verdict. */
-export function keepAnswer(run: RunState, reply: string, asked: Omit<ModelAnswer, 'value' | 'verdict'>): string {
-  // Files and messages are made of it, for people who haven't asked this model.
-  const value = documentIn(asked.wasAsked ? withoutVerdict(reply) : reply)
-  run.answers.push({ ...asked, value, verdict: verdictIn(reply) })
-  return value
 }
 
 /**

@@ -4,8 +4,10 @@ import { textOrJson } from '../../../shared/json'
 import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
+import { documentIn } from '../../documents/answered-text'
 import { fillTpl } from '../templates'
-import { keepAnswer, verdictRequest } from './judgement'
+import { verdictIn, withoutVerdict } from '../verdicts'
+import { verdictRequest } from './judgement'
 import { addStep, type Failure, fail, keepValue, type RunState } from './state'
 
 const MAX_LLM_CALLS = 40
@@ -24,12 +26,13 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   } catch (error) {
     return fail(run, node, errorText(error), { ms: Date.now() - start })
   }
-  const asked = { name: node.outputVar, modelId: node.modelId, prompt, wasAsked: request !== '' }
   const wantsJson = node.format === 'json'
   const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
   if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
-  const result = parsed ? parsed.value : keepAnswer(run, reply, asked)
-  if (parsed) run.answers.push({ ...asked, value: result, verdict: undefined })
+  // Files and messages are made of a text, for people who haven't asked this model.
+  const result = parsed ? parsed.value : documentIn(request ? withoutVerdict(reply) : reply)
+  const verdict = parsed ? undefined : verdictIn(reply)
+  run.answers.push({ value: result, name: node.outputVar, modelId: node.modelId, prompt, verdict })
   keepValue(run, node.outputVar, result)
   run.data.last = result
   run.typed.last = undefined

@@ -33,8 +33,6 @@ export interface ModelAnswer {
   name: string
   modelId: string
   prompt: string
-  /** It was asked for a verdict too. */
-  wasAsked: boolean
   verdict: boolean | undefined
 }
 
