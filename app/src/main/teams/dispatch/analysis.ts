@@ -2,7 +2,7 @@
 
 import { isRecord } from '../../../shared/json'
 import { isActive, MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
-import type { ManagerGroupRecord } from '../../../shared/teams/managers'
+import type { ManagerGroupRecord, ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { type Choice, choiceIn, clearChoice, givenFor, YES_OR_NO } from '../../../system/choices'
 import { inWords, type JsonObject, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
@@ -10,8 +10,9 @@ import { secondQuestion } from '../calls/asking-back'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { Basis, ManagerPendingPlan, RunningAnalysis, UndonePart } from '../manager-state'
+import { quotedNames } from '../managers/chat'
 import { presentTeams } from '../managers/records'
-import { isStopFor } from '../orders'
+import { isStopFor, isWholeGoal } from '../orders'
 import { numberedLines, STOP_IS_AN_ANSWER } from '../prompts/lines'
 import { isFromAnother, projectOf, titleOf } from '../round'
 import { isElsewhere } from '../rounds/adjustment'
@@ -32,12 +33,16 @@ interface ManagerAnalysis {
   isOtherMatter: boolean
   /** The user has only wanted to stop. */
   isStop: boolean
+  /** The user has only agreed: to the split that waits, or to the plans of these teams. */
+  agreed: 'split' | ManagerTeamConfirm[] | undefined
   /** To a mere question about the split that waits, or about what the teams do. */
   answer: string
 }
 
 interface Remark {
   feedback: string
+  /** The teams whose plans wait for the user. */
+  plans?: readonly ManagerTeamConfirm[]
   isFromAnother: boolean
   /** What the teams do, where the goal may be a mere question about that. */
   work?: string
@@ -111,17 +116,18 @@ const IS_FOR_GOAL = { field: 'isForGoal', words: YES_OR_NO }
 async function readAnalysis(
   goal: GivenGoal,
   text: string,
-  { feedback, isFromAnother: isOthers, work }: Remark,
+  { feedback, isFromAnother: isOthers, work, plans = [] }: Remark,
   ask: (question: string) => Promise<string>,
 ): Promise<ManagerAnalysis> {
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
   const isStop = !isOthers && isStopFor(reply, feedback || goal.text)
+  const agreed = isOthers || isWholeGoal(feedback || goal.text) ? undefined : agreedTo(reply, feedback, plans)
   const isForGoal = isOthers ? await clearChoice(reply, IS_FOR_GOAL, ask) : undefined
   const isOtherMatter = isForGoal?.word === 'no' || isForGoal?.isUnclear === true
   const dispatches = [reply?.dispatches ?? []].flat()
   const answer = (feedback || work) && dispatches.length === 0 ? textsIn(reply?.answer).join('\n') : ''
-  if (!reply?.dispatches && !isOtherMatter && !isStop && !answer)
+  if (!reply?.dispatches && !isOtherMatter && !isStop && !agreed && !answer)
     throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
     mode: (dispatches.length > 1 && (await clearChoice(reply, MODE, ask)).word) || 'decompose',
@@ -129,8 +135,21 @@ async function readAnalysis(
     dispatches: isOtherMatter ? [] : await withClearBasis(dispatches.filter(isRecord), ask),
     isOtherMatter,
     isStop,
+    agreed,
     answer,
   }
+}
+
+function agreedTo(
+  reply: JsonObject | null,
+  feedback: string,
+  plans: readonly ManagerTeamConfirm[],
+): ManagerAnalysis['agreed'] {
+  const isYes = choiceIn(reply?.confirm, YES_OR_NO) === 'yes'
+  if (feedback) return isYes ? 'split' : undefined
+  const named = textsIn(reply?.confirm)
+  const agreed = plans.filter(({ teamId, teamName }) => isYes || named.includes(teamId) || named.includes(teamName))
+  return agreed.length > 0 ? agreed : undefined
 }
 
 /** In doubt a team begins anew, which leaves what it has made as it is. */
@@ -152,7 +171,7 @@ async function analysisRequest(
   context: TeamContext,
   group: ManagerGroupRecord,
   goal: GivenGoal,
-  { feedback, isFromAnother: isOthers, work }: Remark,
+  { feedback, isFromAnother: isOthers, work, plans = [] }: Remark,
 ): Promise<string> {
   const { name, manager } = group
   const present = presentTeams(context, group).filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
@@ -175,6 +194,12 @@ async function analysisRequest(
     isOthers &&
       '这条意见来自群里的另一个人，不是下达总目标的人。先判断它是否针对总目标；打听别的事、另一位客户的咨询或联系方式、另一项任务都不算，这时只返回 {"isForGoal": false}。',
     !isOthers && STOP_IS_AN_ANSWER,
+    !isOthers &&
+      (feedback
+        ? '这条意见只是同意方案、没有别的要求时，只返回 {"confirm": true}。'
+        : plans.length > 0 &&
+          `${quotedNames(plans.map(({ teamName }) => teamName))}的执行方案正在等用户确认。用户最新的这句话只是同意方案、没有别的要求时，` +
+            '只返回 {"confirm": ["他同意了哪些群的方案，写它们的 teamId"]}，不再派发。'),
     `只输出一个 JSON 对象：{"mode":"direct 或 decompose","plan":"总体安排","dispatches":[{"teamId":"名册中 teamId= 后面的值","task":"交给该群项目经理的具体子目标"${hasWork ? ',"basis":"new|last|running"' : ''}}]}`,
     '判定规则：',
     '1. 用户已说明哪个群做哪项任务（或任务与群一一对应）时，mode 为 direct，按用户所说派发，plan 简要写明对应关系。',

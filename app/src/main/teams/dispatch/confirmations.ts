@@ -1,4 +1,5 @@
 /** What the teams wait for is answered in the management group, one by one or all at once. */
+import type { ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
@@ -35,9 +36,14 @@ export function confirmManagerTeamPlan(
   return answer
 }
 
-export function authorizeManagerTeamConfirms(context: TeamContext, groupId: unknown): { confirmed: number } {
+export function authorizeManagerTeamConfirms(
+  context: TeamContext,
+  groupId: unknown,
+  agreed?: readonly Pick<ManagerTeamConfirm, 'teamId'>[],
+): { confirmed: number } {
   const { id } = requireManager(context, groupId)
-  const waiting = managerPendingTeamConfirms(context, id)
+  const isMeant = (teamId: string) => agreed === undefined || agreed.some(each => each.teamId === teamId)
+  const waiting = managerPendingTeamConfirms(context, id).filter(({ teamId }) => isMeant(teamId))
   if (waiting.length === 0) throw new Error('当前没有待确认的子群事项')
   for (const { teamId } of waiting) answerTeam(context, teamId, { accept: true })
   const names = quotedNames(waiting.map(({ teamName }) => teamName))

@@ -76,6 +76,19 @@ test('an order that is typed beside a split or a plan, in place of a remark, is 
   expect([askedOf('manager').length, askedOf('plan').length, askedOf('again').length]).toEqual([2, 2, 0])
 })
 
+test('whoever agrees in words of his own is taken so by the manager, for the teams that he means', async () => {
+  const replies = [splitOver('一二三'), json({ confirm: true }), json({ confirm: ['一', '三'] })]
+  const { send, splitWaits, cards, chat, get, askedOf } = await group({ manager: ({ turn }) => replies[turn]! })
+  send()
+  await splitWaits()
+  send('这么分挺合适')
+  await cards(3)
+  send('一组三组的我看过了，挺好')
+  await cards(1)
+  expect(chat()).toContain('代为确认 2 个多Agent群的方案（「一」、「三」')
+  expect([get().history.length, askedOf('plan').length]).toEqual([1, 3])
+})
+
 test('a goal ends with the teams that go on after a restart, also where others had ended before', async () => {
   const { send, teamIds, managerId, restart, services, hasAsked, answers, get, afterKill } = await group(
     {

@@ -5,13 +5,21 @@ import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import type { ManagerDispatch, ManagerPendingPlan } from '../manager-state'
 import { voicesOf } from '../managers/chat'
-import { changeEntry, dropEntry, emitManagerState, requireManager, takePending } from '../managers/records'
+import {
+  changeEntry,
+  dropEntry,
+  emitManagerState,
+  managerPendingTeamConfirms,
+  requireManager,
+  takePending,
+} from '../managers/records'
 import { mayAsk } from '../orders'
 import { isFromAnother, type Sender } from '../round'
 import { previousRound } from '../rounds/follow-up'
 import { historyOf } from '../rounds/opening'
 import { findTeam } from '../team-store'
 import { managerAnalyze, normalizeManagerDispatches } from './analysis'
+import { authorizeManagerTeamConfirms } from './confirmations'
 import { stopGroup } from './group-work'
 import { handOut } from './handing-out'
 
@@ -35,7 +43,8 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
   const { teams } = context
   const { manager } = voicesOf(context, groupId)
   try {
-    const remark = { feedback, isFromAnother: isOthers, work }
+    const plans = waiting ? [] : managerPendingTeamConfirms(context, groupId)
+    const remark = { feedback, isFromAnother: isOthers, work, plans }
     const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, remark)
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })
@@ -46,6 +55,15 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
       else dropEntry(context, groupId, goal.historyId)
       manager('inspect', stopGroup(context, groupId, feedback || goal.text))
       return { status: 'stopped' as const }
+    }
+    if (analysis.agreed === 'split' && waiting) {
+      context.managerPending.set(groupId, waiting)
+      return await acceptSplit(context, groupId)
+    }
+    if (Array.isArray(analysis.agreed)) {
+      dropEntry(context, groupId, goal.historyId)
+      authorizeManagerTeamConfirms(context, groupId, analysis.agreed)
+      return { status: 'answered' as const }
     }
     if (waiting && analysis.isOtherMatter) return keepWaiting(context, groupId, waiting, refusalOf(waiting, feedback))
     if (analysis.answer) {
