@@ -115,7 +115,10 @@ function anchors(
   const both: Pair[] = []
   for (const [key, at] of once(version, right)) {
     const place = own.get(key) ?? -1
-    if (key && at >= 0 && place >= 0) both.push([at, place])
+    if (!key || at < 0 || place < 0) continue
+    // Items after one form may say the same but for their numbers.
+    const [number, other] = [old[left[place]!]!.number, version[right[at]!]!.number]
+    if (!number || !other || number === other) both.push([at, place])
   }
   return longestRising(both.sort(([one], [other]) => one - other))
 }

@@ -173,6 +173,17 @@ export class Compared {
     return cells && others ? nameOf(cells) === nameOf(others) : isWithin(line.words, now.words)
   }
 
+  hasLabelOf(own: number, at: number): boolean {
+    const [, label] = entryIn(this.version[at]!)
+    return label !== undefined && label === entryIn(this.lines[own]!)[1]
+  }
+
+  /** "参会人：张三" and "参会人：王五", but not "单价：4200元" and "单价：4600元". */
+  hasOnlyLabelOf(own: number, at: number): boolean {
+    const said = (line: Line) => spokenOf({ text: (entryIn(line)[2] ?? '').replace(/\d+/g, '0'), level: 0 })
+    return this.hasLabelOf(own, at) && likeness(said(this.lines[own]!), said(this.version[at]!)) < ALIKE
+  }
+
   /** The line of the text that the version has last before one of its own; -1 where there is none. */
   ownBefore(at: number): number {
     for (let before = at - 1; before >= 0; before--) if (this.matches.has(before)) return this.matches.get(before)!
@@ -219,6 +230,10 @@ export const placesBetween = (from: number, to: number): number[] =>
   Array.from({ length: Math.max(0, to - from - 1) }, (_, index) => from + 1 + index)
 
 export const linesOf = ({ head, end }: Section): number[] => placesBetween(head - 1, end)
+
+/** "参会人：张三、李四", which is no sentence. */
+const entryIn = ({ text, cells }: Line): readonly string[] =>
+  (!cells && /^([^：:]{2,12})[：:]\s*([^\s。；;！？!?][^。；;！？!?]*)$/.exec(text)) || []
 
 /** Of a row: its first cell that isn't a count. */
 const nameOf = (cells: readonly string[]): string =>

@@ -37,21 +37,27 @@ export function planOf(lines: readonly Line[], version: readonly Line[], wish: W
 /** So short a text may be another one as a whole, though nobody has said so. */
 const FEW = 2
 
-/** Where nothing of the text is in the version, the wish or a number may still say what it takes the place of. */
+/** Where nothing of the text is in the version, the wish, a number or a label may still say what it takes the place of. */
 function matchAlone(both: Compared, wish: Wish, plan: Plan): void {
   const said = [...both.version.keys()].filter(at => both.says(at))
   const own = [...both.lines.keys()].filter(each => both.counts(each))
-  if (said.length === 0 || wish.isMore) return
-  const { number } = both.new[said[0]!]!
+  const [first] = said
+  if (first === undefined) return
+  const { number } = both.new[first]!
   const isMeant = (each: number) =>
     both.quoted.length > 0 ? both.quoted.includes(each) : number !== '' && both.old[each]!.number === number
-  const meant = own.filter(isMeant)
+  const labelled = own.filter(each => both.hasLabelOf(each, first))
+  const meant = wish.isMore ? labelled : [own.filter(isMeant), labelled].find(lines => lines.length > 0)
   const sizeOf = (spoken: readonly Spoken[]) => spoken.reduce((sum, { size }) => sum + size, 0)
-  if (said.length === 1 && meant.length > 0) {
+  if (said.length === 1 && meant?.length) {
     plan.known = 1
-    both.pair(meant[0]!, said[0]!)
-    if (meant.length > 1) both.unsure.add(said[0]!)
-  } else if ((wish.isAnew || own.length <= FEW) && sizeOf(said.map(at => both.new[at]!)) >= sizeOf(both.old)) {
+    both.pair(meant[0]!, first)
+    if (meant.length > 1) both.unsure.add(first)
+  } else if (
+    !wish.isMore &&
+    (wish.isAnew || own.length <= FEW) &&
+    sizeOf(said.map(at => both.new[at]!)) >= sizeOf(both.old)
+  ) {
     // Somebody has written all of it anew.
     for (const [index, at] of said.entries()) if (own[index] !== undefined) both.pair(own[index], at)
     for (const gone of own.slice(said.length)) plan.removed.add(gone)
@@ -75,13 +81,17 @@ function newOrder(both: Compared): number[] | undefined {
   return order
 }
 
-function rewordMatched(both: Compared, { reworded, removed, added, order, unplaced }: Plan, wish: Wish): void {
+function rewordMatched(both: Compared, { reworded, removed, added, order, unplaced, kept }: Plan, wish: Wish): void {
   const marks: [number, number][] = []
   const isNamed = (own: number) => both.named.some(({ head, end }) => own >= head && own < end)
   const reword = (own: number, at: number) => {
     // It may be a new wording of another line.
     if (both.unsure.has(at)) unplaced.push(at)
-    else reworded.set(own, at)
+    else if (!wish.isAnew && !wish.isOtherwise && both.hasOnlyLabelOf(own, at)) {
+      // "参会人：王五" may go for the names that stand there, or come to them.
+      added.set(own, [at, ...(added.get(own) ?? [])])
+      kept.push(own)
+    } else reworded.set(own, at)
   }
   for (const [at, own] of both.matches) {
     const [line, now] = [both.old[own]!, both.new[at]!]

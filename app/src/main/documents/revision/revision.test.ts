@@ -683,3 +683,15 @@ test('a clause with another figure takes the place of the old one, though more i
   const { content } = changedText(text, '三、月租金为9000元。', '租金涨到9000，再加一条不得转租的')
   expect(content).toBe(text.replace('8000', '9000'))
 })
+
+const MINUTES = '会议纪要\n\n日期：3月5日\n\n参会人：张三、李四\n\n讨论了春季招聘。\n'
+
+test.each([
+  ['王五也参加了', '参会人：王五', true],
+  ['王五也参加了', MINUTES.replace('张三、李四', '王五'), true],
+  ['参会人改成王五', '参会人：王五', false],
+])('a name takes the place of others only where somebody wants that: %s', (wish, version, isKept) => {
+  const { content, kept } = changedText(MINUTES, version, wish)
+  expect(content).toBe(MINUTES.replace('参会人：张三、李四', isKept ? '$&\n\n参会人：王五' : '参会人：王五'))
+  expect(kept).toEqual(isKept ? ['参会人：张三、李四'] : [])
+})
