@@ -380,8 +380,6 @@ test.each([
 })
 
 test.each([
-  ['a bare claim', '单价改成4600', '已按要求修改并保存。'],
-  ['a claim that repeats the line', '定制改为三十日', '定制产品已改为三十日内发出。'],
   ['the old text', '改得更好', MARKDOWN],
   ['only marks that stand for it', '单价改成4600', '……其余不变'],
 ])('nothing changes for %s, and it counts as nothing', (_what, wish, version) => {

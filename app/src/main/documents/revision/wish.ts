@@ -54,8 +54,6 @@ export type Wanted =
       places?: readonly string[]
       /** What the version was made from, where others have changed the text since. Their changes stay. */
       before?: string
-      /** The version was handed in as a text, so it is none that only tells of one. */
-      isHandedIn?: true
       /** What the version lacks isn't wanted, as in a new document that was written after the form of this one. */
       isAll?: true
     }

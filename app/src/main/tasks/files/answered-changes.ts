@@ -182,8 +182,8 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   // A letter may quote two versions of a clause in this form.
   setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
   const isVersion = (meant === 'change' || meant === 'new') && passagesIn(answer).length === 0
-  // What was found wrong may stand before a version, and what was changed behind it.
-  const text = isVersion && answer.trim().includes('\n') ? await textMeant(work, answer) : answer
+  // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
+  const text = isVersion ? await textMeant(work, answer) : answer
   return workInAs(text ? meant : undefined, work, document, text)
 }
 

@@ -109,6 +109,16 @@ test.each([
   expect(finalText.includes('本步没有改动文件')).toBe(what === 'a bare claim')
 })
 
+test('a claim gets into no document, even if its model says that it is for one', async () => {
+  const answers = ['已按要求修改合同并保存。', 'change', 'none']
+  await using server = await startModelServer(({ index }) => [answers[index]!])
+  const file = contractIn(scratchDir())
+  const attachments = [{ name: '合同.docx', path: file }]
+  const { finalText } = await through(taskRunner(server), { message: '交货期改成三十日', attachments })
+  expect(paragraphsOf(file)).toEqual(LINES)
+  expect(finalText).toContain('没能确定这段回答是不是要写进文件')
+})
+
 const PAIR = '【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。'
 
 test.each<[string, string, string, string, string[]]>([
@@ -141,7 +151,7 @@ test.each<[string, string, string, string, string[]]>([
   }
 })
 
-const SECRET = '双方保守商业秘密。'
+const SECRET = '设备已安装完成并写入台账。'
 const handed = ({ body }: ModelRequest, text: string) => {
   const [, sign = ''] = /【交付(\d{4})/.exec(body.messages[0]!.content) ?? []
   return [`【交付${sign}：合同.docx】\n${text}\n【完${sign}】`]
@@ -329,9 +339,8 @@ test('of what comes along with a later round, only a new version of a document t
     `第一条 甲方采购水泵。\n\n第二条 ${days}内交货。\n\n第三条 违约金${share}。\n`
   const answers = ['第三条 违约金2%。', '第三条 违约金3%。', '第三条 违约金4%。']
   const replies = [callTools(['save_file', { path: '合同.md', content: '第二条 三十日内交货。' }]), ['已保存']]
-  await using server = await startModelServer(
-    ({ index }) => replies[index] ?? [index % 2 > 0 ? 'change' : answers[(index - 2) / 2]!],
-  )
+  const said = answers.flatMap(answer => [[answer], ['change'], ['1-1']])
+  await using server = await startModelServer(({ index }) => [...replies, ...said][index]!)
   const { finish } = taskRunner(server)
   const desk = scratchDir()
   const given = (folder: string, name: string, content: string) => {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { noteText } from '../step-notes'
-import { claimedPaths, verifyClaimedFiles } from './claimed-files'
+import { claimedPaths, fileClaimsIn, verifyClaimedFiles } from './claimed-files'
 
 test.each([
   ['已保存到 D:\\out\\报告.docx）。', ['D:\\out\\报告.docx']],
@@ -58,4 +58,9 @@ test('a text that calls itself a Word document is reported', async () => {
   const path = join(scratchDir(), '报告.docx')
   writeFileSync(path, '# 标题')
   expect(await verifyClaimedFiles(`已保存：${path}`)).toEqual([{ kind: 'no-word-files', paths: [path] }])
+})
+
+test('only what is told of files is held against them', () => {
+  const answer = '已更新订单状态。合同.docx 已修改，请核对！\n第二条改为三十日。\nThe report has been saved.'
+  expect(fileClaimsIn(answer)).toEqual(['合同.docx 已修改，请核对', 'The report has been saved.'])
 })

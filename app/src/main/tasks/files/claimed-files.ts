@@ -1,6 +1,6 @@
 /**
- * Models like to say that they have saved a file. This checks the paths that an answer names, and tells when a file
- * doesn't exist or isn't the Word document that it claims to be.
+ * Models like to say that they have saved a file. This finds what an answer claims, and tells when a file that it names
+ * doesn't exist or isn't the Word document that it is called.
  */
 import { win32 } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
@@ -88,3 +88,16 @@ async function filesNamedLike(missing: string[], folder: string): Promise<string
     .filter(path => names.has(comparableName(path)))
     .slice(0, MAX_SHOWN)
 }
+
+/** What is done to a text or a file, as it is told afterwards. */
+const DONE = new RegExp(
+  '已经?(?:全部|成功|重新|[按根将把为由在对][^，；：\\n]{0,80}?)?' +
+    '(?:修改|改[为成好]|更新|替换|删|补充|[添增]加|调整|插入|写|保存|生成|完成)|[写改做存](?:好了|完[了成毕])|请查收|' +
+    "(?:^|\\b(?:I|I'?ve|have|been|were) )(?:now )?(?:done|saved|written|updated|changed|edited|revised|added|removed|finished)\\b",
+  'i',
+)
+/** "已更新订单状态" speaks of none. */
+const A_FILE = /文件|文档|草稿|正文|原文|保存|写入|\.\w{2,5}\b|\b(?:file|document|saved)\b/i
+/** The sentences that tell of a changed or written file. A quoted sentence ends none. */
+export const fileClaimsIn = (answer: string): string[] =>
+  answer.split(/[。！!\n](?![”"」])/).filter(sentence => DONE.test(sentence.trim()) && A_FILE.test(sentence))

@@ -21,12 +21,10 @@ type Outcome = Omit<Changed, 'content'>
 interface Wish {
   words: string
   places?: string[]
-  isHandedIn?: true
 }
 
 export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partial<TeamAssignment> = {}): Wish => ({
   words: [_modifyNote, userText].join('\n'),
-  isHandedIn: true,
   ...(changes && { places: changes }),
 })
 

@@ -60,7 +60,7 @@ async function hasChanged(path: string, text: string, { answered = [], wish = ''
     return true
   }
   const document = { author: '', text, isWord: false, pictures: 0 }
-  const { changes } = await bringIn(path, document, { words: wish, isHandedIn: true }, path)
+  const { changes } = await bringIn(path, document, { words: wish }, path)
   return changes > 0
 }
 
