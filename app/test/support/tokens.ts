@@ -1,9 +1,10 @@
-import { firstOf, secondOf, tokenize } from '../../src/main/knowledge/documents/indexing/tokens'
+import { tokenize } from '../../src/main/knowledge/documents/indexing/tokens'
+
+/** Before the first Chinese character; a pair holds how far its two are from there. */
+const BEFORE = 0x4dff
 
 /** What keyword search counts in a text, spelled out. */
-export function tokenTexts(text: string): string[] {
-  const [first, second] = [firstOf, secondOf]
-  return tokenize(text).map(token =>
-    typeof token === 'string' ? token : String.fromCharCode(first(token), second(token)),
+export const tokenTexts = (text: string): string[] =>
+  tokenize(text).map(token =>
+    typeof token === 'string' ? token : String.fromCharCode(BEFORE + (token >> 15), BEFORE + (token & 0x7fff)),
   )
-}

@@ -7,7 +7,6 @@ import {
   type MediaKind,
   type VideoModelConfig,
 } from '../../../shared/connections/media'
-import { choiceIn } from '../../../system/choices'
 import { asText, trimmed } from '../../../system/util'
 import { ownTemplate } from './former-presets'
 import { isResult } from './inline-results'
@@ -148,19 +147,14 @@ export function resolveUrl(baseURL: string, address: string | undefined, { id = 
   return isWebAddress(path) ? path : `${base}${path.startsWith('/') ? '' : '/'}${path}`
 }
 
-const WORK = ['', '已', '任务', '生成', '处理', '执行', '任务执行', '视频生成', '图片生成', '合成', '渲染']
-/** "成功" and "任务成功" alike, but not "提交成功". */
-const ofWork = (...ends: string[]): string => WORK.flatMap(work => ends.map(end => work + end)).join('|')
-
-/** As relays word them too. */
-const STATES = {
-  succeeded: `succeed|success|successful|completed|complete|done|finished|finish|ready|${ofWork('成功', '完成', '完毕')}`,
-  failed: `fail|failure|error|rejected|timeout|${ofWork('失败', '出错', '异常', '错误')}|审核失败|审核不通过|提交失败|已拒绝`,
-  canceled: 'cancel|cancelled|expired|aborted|取消|已取消|已过期|已终止',
-  running: `processing|in_progress|in progress|generating|rendering|starting|started|active|${ofWork('中')}|进行中|运行中`,
-  queued:
-    'queueing|queue|in_queue|pending|submitted|created|waiting|throttled|not_start|排队|排队中|等待中|待处理|已提交|已创建|提交成功',
-}
+/** As vendors and relays word them. The first that fits counts: "提交成功" is no success yet. */
+const STATES = Object.entries({
+  failed: /^(?:fail|error|reject|timeout)|失败|出错|异常|错误|不通过|拒绝/,
+  canceled: /^(?:cancel|expired|abort)|取消|过期|终止/,
+  queued: /^(?:in_)?queue|^(?:pending|submitted|created|waiting|throttled|not_start)$|排队|等待|待处理|提交|已创建/,
+  running: /^(?:run|process|in[_ ]progress|generat|render|start|active)|中|正在/,
+  succeeded: /^(?:succe|complete|done|finish|ready)|(?<![未不])(?:成功|完成|完毕)/,
+})
 
 /** Nobody needs a word for a result that is there. Without one, an unclear word means that the vendor is still at work. */
 export function normalizeStatus(raw: unknown, statusMap: AdapterTemplate['statusMap'], hasResult = false): string {
@@ -170,7 +164,11 @@ export function normalizeStatus(raw: unknown, statusMap: AdapterTemplate['status
   const exact = own.find(([name]) => name === word)
   if (typeof raw === 'boolean') return exact?.[1] || (raw ? 'succeeded' : 'running')
   const mapped = exact ?? own.find(([name]) => name.toLowerCase() === word.toLowerCase())
-  return mapped?.[1] ?? choiceIn(word, STATES) ?? (hasResult ? 'succeeded' : 'running')
+  return (
+    mapped?.[1] ??
+    STATES.find(([, words]) => words.test(word.toLowerCase()))?.[0] ??
+    (hasResult ? 'succeeded' : 'running')
+  )
 }
 
 export const detectKind = (model: string): MediaKind => kindInName(model) ?? 'video'

@@ -263,7 +263,8 @@ test.each([
   ['已取消', 'canceled'],
   ['in_progress', 'running'],
   ['尚未成功', 'running'],
-  ['任务排队中，请稍候', 'running'],
+  ['任务排队中，请稍候', 'queued'],
+  ['提交失败：积分不足', 'failed'],
   ['排队中', 'queued'],
 ])('a relay’s "%s" is %s', async (word, status) => {
   await using vendor = await connected('custom')

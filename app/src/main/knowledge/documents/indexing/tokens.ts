@@ -50,10 +50,6 @@ export function pairsOf(text: string): number[] {
   return pairs
 }
 
-/** The code units of a pair's characters. */
-export const firstOf = (pair: number): number => (pair >> 15) + FIRST_CHARACTER - 1
-export const secondOf = (pair: number): number => (pair & 0x7fff) + FIRST_CHARACTER - 1
-
 /** A word, or a pair. */
 export type Token = string | number
 
