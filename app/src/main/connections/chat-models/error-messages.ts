@@ -3,7 +3,7 @@
  */
 import { isBusy } from './busy'
 import { refusalHint, timeOutHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
-import { isSpent, says } from './provider-words'
+import { innerMessage, isSpent, says } from './provider-words'
 
 const ADDRESS_HINT = `接口地址可能填错（填成了网页地址）。${USUAL_ADDRESSES}`
 
@@ -35,17 +35,6 @@ function model5xxHint(status: number, body: string): string {
   const words = innerMessage(body)
   const message = words ? `大模型接口返回服务端错误（HTTP ${status}）：${words}` : answered(status, body)
   return `${message}\n${SERVER_FAULT_NOTE}`
-}
-
-/** The sentence of a provider that has answered with JSON; empty for other texts. */
-export function innerMessage(body: string): string {
-  try {
-    const answer = JSON.parse(body)
-    const words = [answer?.error?.message, answer?.error?.msg, answer?.msg, answer?.message, answer?.error]
-    return words.find(text => typeof text === 'string' && text) ?? ''
-  } catch {
-    return ''
-  }
 }
 
 interface Refusal {

@@ -6,8 +6,7 @@
  * an outside backend hands on of it. In doubt it is a refusal, which no repetition changes.
  */
 import { isBusy } from './busy'
-import { innerMessage } from './error-messages'
-import { isSpent, says } from './provider-words'
+import { innerMessage, isSpent, says } from './provider-words'
 
 export type FailureKind =
   | 'connection lost'

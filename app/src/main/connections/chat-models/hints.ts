@@ -4,7 +4,9 @@
  */
 import { withoutEndSlash } from '../../../shared/addresses'
 import { PROVIDER_ADDRESSES, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
-import { says } from './provider-words'
+import { fieldsOf, recordIn } from '../../../shared/json'
+import { asText } from '../../../system/util'
+import { innerMessage, says } from './provider-words'
 
 const { deepseek, openai, qwen, kimi } = PROVIDER_ADDRESSES
 
@@ -87,9 +89,9 @@ export const fitsHeader = (apiKey: string): boolean => /^[\x20-\x7e]*$/.test(api
 /** A hint for an error answer of a Zhipu endpoint; empty when there is none, or when it is another provider's. */
 export function zhipuErrorHint(address: string, answer: string): string {
   if (!liesOn(hostOf(address), ZHIPU_DOMAINS)) return ''
-  const { code, message } = errorIn(answer)
+  const code = asText(fieldsOf(recordIn(answer).error).code)
   const failure = ZHIPU_FAILURES.find(
-    ({ codes, words }) => codes.includes(code) || words.some(word => message.includes(word)),
+    ({ codes, words }) => codes.includes(code) || words.some(word => innerMessage(answer).includes(word)),
   )
   return failure?.hint ?? ''
 }
@@ -113,15 +115,6 @@ const HINTS = [
 /** What a refusal means by its own words; empty when they tell nothing that a user could mend. */
 export const refusalHint = (address: string, answer: string): string =>
   zhipuErrorHint(address, answer) || (HINTS.find(([meaning]) => says(answer, meaning))?.[1] ?? timeOutHint(answer))
-
-function errorIn(answer: string): { code: string; message: string } {
-  try {
-    const { error } = JSON.parse(answer)
-    return { code: String(error?.code ?? ''), message: String(error?.message ?? '') }
-  } catch {
-    return { code: '', message: '' }
-  }
-}
 
 /** Addresses are typed by people, who leave out the scheme. */
 export function hostOf(address: string): string {

@@ -3,6 +3,8 @@
  * the words that it was seen in; whoever asks knows what follows from it. In doubt a text means none of this, and the
  * user reads it as it is.
  */
+import { fieldsOf, recordIn } from '../../../shared/json'
+import { asText } from '../../../system/util'
 
 /** It has waited in vain for the model's answer. */
 const GATEWAY_TIMED_OUT = /deadline exceeded|gateway time-?out|upstream (?:request )?time/i
@@ -38,6 +40,13 @@ const WORDS = {
   'broken off': [/premature close|terminated|aborted|中断|请求超时/i],
   'gateway timed out': [GATEWAY_TIMED_OUT],
   'timed out': [GATEWAY_TIMED_OUT, /upstream|time-?out|timed ?out|超时/i],
+}
+
+/** The sentence of a provider that has answered with JSON; empty for other texts. */
+export function innerMessage(body: string): string {
+  const { error, msg, message } = recordIn(body)
+  const words = [fieldsOf(error).message, fieldsOf(error).msg, msg, message, error]
+  return asText(words.find(text => typeof text === 'string' && text))
 }
 
 export const says = (text: string, meaning: keyof typeof WORDS): boolean =>
