@@ -7,6 +7,7 @@ import {
   type MediaKind,
   type VideoModelConfig,
 } from '../../../shared/connections/media'
+import { textOrJson } from '../../../shared/json'
 import { asText, trimmed } from '../../../system/util'
 import { ownTemplate } from './former-presets'
 import { isResult } from './inline-results'
@@ -109,17 +110,13 @@ export const originOf = (baseURL: string): string => URL.parse(baseURL)?.origin 
 
 export function pick(answer: unknown, path = ''): unknown {
   const step = (value: unknown, name: string) =>
-    value && typeof value === 'object' && Object.hasOwn(value, name) && !(Array.isArray(value) && name === 'length')
-      ? (value as Record<string, unknown>)[name]
-      : undefined
+    typeof value === 'object' && Object.hasOwn(value ?? {}, name) ? Reflect.get(value!, name) : undefined
   return path ? path.split('.').reduce(step, answer) : undefined
 }
 
 /** The first of these paths at which the answer holds anything, as text. */
-export function textAt(answer: unknown, ...paths: (string | undefined)[]): string {
-  const value = paths.map(path => pick(answer, path)).find(Boolean) ?? ''
-  return typeof value === 'object' ? JSON.stringify(value) : String(value)
-}
+export const textAt = (answer: unknown, ...paths: (string | undefined)[]): string =>
+  textOrJson(paths.map(path => pick(answer, path)).find(Boolean))
 
 /** The addresses of what was made, and the words that some vendors put in their place. */
 export function resultsIn(answer: unknown, videoPath?: string, ...imagePaths: (string | undefined)[]) {
@@ -152,23 +149,16 @@ const STATES = Object.entries({
   failed: /^(?:fail|error|reject|timeout)|失败|出错|异常|错误|不通过|拒绝/,
   canceled: /^(?:cancel|expired|abort)|取消|过期|终止/,
   queued: /^(?:in_)?queue|^(?:pending|submitted|created|waiting|throttled|not_start)$|排队|等待|待处理|提交|已创建/,
-  running: /^(?:run|process|in[_ ]progress|generat|render|start|active)|中|正在/,
-  succeeded: /^(?:succe|complete|done|finish|ready)|(?<![未不])(?:成功|完成|完毕)/,
+  running: /^(?:run|process|in[_ ]progress|generat|render|start|active|false$)|中|正在/,
+  succeeded: /^(?:succe|complete|done|finish|ready|true$)|(?<![未不])(?:成功|完成|完毕)/,
 })
 
 /** Nobody needs a word for a result that is there. Without one, an unclear word means that the vendor is still at work. */
 export function normalizeStatus(raw: unknown, statusMap: AdapterTemplate['statusMap'], hasResult = false): string {
-  const word = asText(raw)
+  const word = asText(raw).toLowerCase()
   if (word === '') return hasResult ? 'succeeded' : 'unknown'
-  const own = Object.entries(statusMap ?? {})
-  const exact = own.find(([name]) => name === word)
-  if (typeof raw === 'boolean') return exact?.[1] || (raw ? 'succeeded' : 'running')
-  const mapped = exact ?? own.find(([name]) => name.toLowerCase() === word.toLowerCase())
-  return (
-    mapped?.[1] ??
-    STATES.find(([, words]) => words.test(word.toLowerCase()))?.[0] ??
-    (hasResult ? 'succeeded' : 'running')
-  )
+  const [, mapped] = Object.entries(statusMap ?? {}).find(([name]) => name.toLowerCase() === word) ?? []
+  return mapped || STATES.find(([, words]) => words.test(word))?.[0] || (hasResult ? 'succeeded' : 'running')
 }
 
 export const detectKind = (model: string): MediaKind => kindInName(model) ?? 'video'
