@@ -1,7 +1,7 @@
 /**
- * What a model says around its result: an opening that hands it over, where it has saved a file, offers of more help,
- * courtesies and wishes. The same words are content in a contract or a letter, so a remark must speak of the text itself,
- * or to its reader. In doubt a line is content.
+ * What a model says around a text: an opening that hands it over, offers of more help, courtesies and wishes. The same
+ * words are content in a contract or a letter, so a remark must speak of the text itself, or to its reader. In doubt a
+ * line is content.
  */
 
 /** With the apostrophe that is on keyboards. */
@@ -35,29 +35,6 @@ function isHandedOver(lines: readonly string[]): boolean {
   return said.length > 1 && (isClosing(said.at(-1)!) || (!lines[0]!.trim() && !ITEM_OR_SENTENCE.test(said[0]!)))
 }
 
-const CHANGED = `(?:${REVISED}|改动|变更|替换|新增|增加|补充|删除|优化)`
-/** A clause that changes another contract has a number of its own. */
-const OF_A_CHANGE = new RegExp(
-  `^(?![一二三四五六七八九十\\d]+\\s*[、.．]).{0,30}${CHANGED}(?:后|为|如下|的|部分|内容|条款|段落|说明|要点|之处|点).{0,20}[：:]$|` +
-    `^已.{0,30}${CHANGED}.{0,20}[：:]$|` +
-    '^(?:(?:summary of |list of )?changes|revised|updated|modified|new)\\b[^.]{0,40}:$',
-  'i',
-)
-
-/** Counts between a version's parts, where the document lacks the line. */
-export const handsOverChange = (line: string): boolean => OF_A_CHANGE.test(line)
-
-const NOUN = '(?:文件|成果|内容|文档)'
-const DRIVE = '[A-Za-z]:[\\\\/]'
-/** With an ending, or it may be the address of an interface. */
-const PATH = new RegExp(`^(?:${DRIVE}\\S*|/(?:[^\\s/]+/)+[^\\s/]+\\.\\w{2,5})$`)
-const SAVED = new RegExp(
-  // What somebody is to do with a file has no "已" in front.
-  `^[（(]?(?=${NOUN}|[^（）():：\\\\/]{0,60}[已我])[^（）()]{0,40}?${NOUN}已?(?:保存|生成|导出|输出|写入|落盘|存放)` +
-    `(?:到|至|于|在|为|完成|成功)?[：:]?\\s*[“「\`]?(?:${DRIVE}|/[^\\s/]+/)[^，,；;。]*` +
-    '(?:[，,；;。]\\s*(?:请|可|您|大小|共|约|如|格式).{0,40})?。?$',
-)
-
 const OFFER =
   /^[（(]?(?:如需|如有|若需|如果需要|若要).{0,40}(?:回复|告诉|告知|联系|修改|调整|补充|继续|生成|选择).{0,25}[）)]?$/
 const TO_THE_USER = /我(?!公司|单位|方|部|局|院|校|司|处|中心)|您|回复(?:即可|继续|[“"「『])|随时(?:告知|回复)/
@@ -76,18 +53,9 @@ const WISH =
 /** A speech's last words. */
 const TO_AN_AUDIENCE = /大家|各位|同志|同学|来宾|大会|会议|活动|佳节|新年|新春/
 
-const ENGLISH_SAVED = new RegExp(
-  `^(?:I(?:'ve| have)? saved |(?:The|Your) (?:\\w+ )?(?:file|document|report) has been (?:saved|written|exported|created) )` +
-    `.{0,40}?\\b(?:to|in|at|as|under):? ["“\`]?(?:${DRIVE}|/[^\\s/]+/)[^;]*$`,
-  'i',
-)
 /** "Please let me know if you have any questions" ends letters, too. */
 const ENGLISH_OFFER =
   /^(?:(?:please )?(?:let me know|tell me|just ask|feel free to ask) if you(?:'d| would)? (?:want|need|like) (?:me to|(?:(?:any|some|more|further|other) )*(?:changes|edits|adjustments|revisions))\b|would you like me to\b|if you(?:'d| would)? like, I can\b).{0,160}$/i
-
-export const isPath = (line: string): boolean => PATH.test(line)
-
-export const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(typed(line))
 
 const HOPE = /^希望(?:以上|上述|这|能?对[您你]).{0,12}有所?帮助[。！!～~]*$|^(?:I )?hope (?:this|that|it) helps[.!]*$/i
 

@@ -3,12 +3,24 @@
  * the end "修改说明：" with a list. Only lines that the text doesn't have can be such.
  */
 import { withoutEmphasis } from '../emphasis'
-import { handsOverChange, isClosing } from '../remarks'
+import { isClosing } from '../remarks'
 import { type Line, spokenOf } from './lines'
 import { maybePlaceholder } from './placeholders'
 
 const LIST =
   /^(?:主要|本次|具体)?(?:修改|改动|修订|变更|调整)(?:说明|要点|之处|点|摘要|内容)[：:]?$|^(?:summary of )?changes(?: made)?:?$/i
+
+const CHANGED = '(?:修改|修订|更新|调整|改写|润色|精简|改动|变更|替换|新增|增加|补充|删除|优化)'
+/** A clause that changes another contract has a number of its own. */
+const OF_A_CHANGE = new RegExp(
+  `^(?![一二三四五六七八九十\\d]+\\s*[、.．]).{0,30}${CHANGED}(?:后|为|如下|的|部分|内容|条款|段落|说明|要点|之处|点).{0,20}[：:]$|` +
+    `^已.{0,30}${CHANGED}.{0,20}[：:]$|` +
+    '^(?:(?:summary of |list of )?changes|revised|updated|modified|new)\\b[^.]{0,40}:$',
+  'i',
+)
+
+/** Counts between a version's parts, where the document lacks the line. */
+const handsOverChange = (line: string): boolean => OF_A_CHANGE.test(line)
 
 const said = ({ text }: Line): string => withoutEmphasis(text).trim()
 const isTalk = (text: string): boolean =>

@@ -5,7 +5,7 @@
 import { withoutEmphasis } from '../../documents/emphasis'
 import { fencesIn } from '../../documents/fences'
 import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-table'
-import { isClosing, isPath, isSavedNotice } from '../../documents/remarks'
+import { isClosing } from '../../documents/remarks'
 
 interface ExportLine {
   level: 'h1' | 'h2' | 'p'
@@ -61,11 +61,30 @@ function lineOf(line: string): ExportLine {
   return { level: H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : marked, text }
 }
 
+const NOUN = '(?:文件|成果|内容|文档)'
+const DRIVE = '[A-Za-z]:[\\\\/]'
+/** With an ending, or it may be the address of an interface. */
+const PATH = new RegExp(`^(?:${DRIVE}\\S*|/(?:[^\\s/]+/)+[^\\s/]+\\.\\w{2,5})$`)
+const SAVED = new RegExp(
+  // What somebody is to do with a file has no "已" in front.
+  `^[（(]?(?=${NOUN}|[^（）():：\\\\/]{0,60}[已我])[^（）()]{0,40}?${NOUN}已?(?:保存|生成|导出|输出|写入|落盘|存放)` +
+    `(?:到|至|于|在|为|完成|成功)?[：:]?\\s*[“「\`]?(?:${DRIVE}|/[^\\s/]+/)[^，,；;。]*` +
+    '(?:[，,；;。]\\s*(?:请|可|您|大小|共|约|如|格式).{0,40})?。?$',
+)
+const ENGLISH_SAVED = new RegExp(
+  `^(?:I(?:['’]ve| have)? saved |(?:The|Your) (?:\\w+ )?(?:file|document|report) has been (?:saved|written|exported|created) )` +
+    `.{0,40}?\\b(?:to|in|at|as|under):? ["“\`]?(?:${DRIVE}|/[^\\s/]+/)[^;]*$`,
+  'i',
+)
+/** Tells where a file is. */
+const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(line)
+
 function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
   const is = (test: (text: string) => boolean) => (block: ExportBlock) => 'text' in block && test(block.text)
   // One path says where a file was saved. Several are what was asked for.
-  const isAside =
-    blocks.filter(is(isPath)).length === 1 ? is(text => isPath(text) || isSavedNotice(text)) : is(isSavedNotice)
+  const isPath = is(text => PATH.test(text))
+  const isOnlyPath = blocks.filter(isPath).length === 1
+  const isAside = (block: ExportBlock) => is(isSavedNotice)(block) || (isOnlyPath && isPath(block))
   const content = blocks.filter(block => !isAside(block))
   return content.slice(0, content.findLastIndex(block => !is(isClosing)(block)) + 1)
 }
