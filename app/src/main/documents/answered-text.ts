@@ -78,10 +78,11 @@ function questionOn(lines: readonly string[]): string {
   )
 }
 
-const RANGE = /(\d+)\s*行?\s*(?:[-–—~～至到]|to)+\s*第?\s*(\d+)/g
+const RANGE = /(?<!\d)(\d{1,6})行?(?:[-–—~～至到]|to)第?(\d{1,6})/g
 
 /** Who thinks aloud names the right ones last. */
 function linesNamed(lines: readonly string[], reply: string): readonly string[] {
-  const [, first, last] = [...reply.matchAll(RANGE)].at(-1) ?? []
+  const said = reply.replace(/\s/g, '')
+  const [, first, last = first] = [...said.matchAll(RANGE)].at(-1) ?? /^\D*(\d+)\D*$/.exec(said) ?? []
   return lines.slice(Number(first) - 1, Number(last))
 }
