@@ -7,7 +7,6 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { type RuleInput, sanitizeRules } from '../../settings/local-commands'
 import { presetRules } from '../../skills/local-command-presets'
-import { parseLastJsonObject } from './verdict'
 
 const ECHO = 'console.log(JSON.stringify(process.argv.slice(2)))'
 
@@ -126,14 +125,4 @@ test('the recorder runs by a rule, but never against the request', async () => {
   expect((await finish({ message: '演示，不要录屏' })).error).toContain('已拦截技能')
   const task = await finish({ message: '演示' })
   expect([task.status, existsSync(join(task.projectDir, '屏幕.mp4'))]).toEqual(['done', true])
-})
-
-test.each([
-  ['{"ok":1}\n{"ok":2}\ndone', { ok: 2 }],
-  ['结果：{\n"ok": true, "a": {"b": 1}\n} 完', { ok: true, a: { b: 1 } }],
-  ['{ no json at all }', undefined],
-  ['[1]', undefined],
-  ['}', undefined],
-])('the last object in %j', (text, object) => {
-  expect(parseLastJsonObject(text)).toEqual(object)
 })

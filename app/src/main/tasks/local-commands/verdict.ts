@@ -1,7 +1,8 @@
 /** What a local command's run has come to, and the texts that tell the user. */
 
-import { parseObject } from '../../../shared/json'
+import { recordIn } from '../../../shared/json'
 import type { RoundArtifact } from '../../../shared/tasks'
+import { readObject } from '../../../system/model-replies'
 import type { ScriptRunResult } from '../../model-loop/built-in'
 import type { LocalCommandMatch } from './matching'
 
@@ -13,8 +14,6 @@ interface LocalVerdict {
   warning: string
 }
 
-type Report = Record<string, unknown>
-
 const KB = 1024
 const MB = KB * KB
 const REPORTED = 'ok stop_reason delivered_to files content_check timings message warnings error'.split(' ')
@@ -22,7 +21,7 @@ const REPORTED = 'ok stop_reason delivered_to files content_check timings messag
 /** Files never turn a failure into a success. The script's own word does, with the exit code named. */
 export function judgeLocalResult(result: ScriptRunResult, files: readonly RoundArtifact[]): LocalVerdict {
   if (result.success) return { ok: true, note: '', warning: '' }
-  const report = parseLastJsonObject(result.stdout ?? '')
+  const report = readObject(result.stdout, 'last').object
   if (report?.ok !== true) return { ok: false, note: '', warning: filesWarning(result, files) }
   const said = report.message || report.summary || report.state || ''
   const summary = (typeof said === 'string' ? said : JSON.stringify(said)).slice(0, 200)
@@ -31,24 +30,6 @@ export function judgeLocalResult(result: ScriptRunResult, files: readonly RoundA
     '已按完成记录，请核对下方产物与脚本输出）'
   return { ok: true, note, warning: '' }
 }
-
-export function parseLastJsonObject(output: string): Report | undefined {
-  const text = output.trim()
-  const whole = objectIn(text)
-  if (whole) return whole
-  for (const line of text.split(/\r?\n/).reverse()) {
-    const report = objectIn(line.trim())
-    if (report) return report
-  }
-  const end = text.lastIndexOf('}')
-  for (let start = end - 1; start >= 0; start--) {
-    const report = text[start] === '{' && objectIn(text.slice(start, end + 1))
-    if (report) return report
-  }
-  return undefined
-}
-
-const objectIn = (text: string) => (text.startsWith('{') ? (parseObject(text) as Report | undefined) : undefined)
 
 const exitCodeOf = ({ exitCode }: ScriptRunResult) => exitCode ?? '未知'
 
@@ -80,7 +61,7 @@ export function localOutputText(
   const { guard } = result
   const stdout = result.stdout?.trim() ?? ''
   const stderr = result.stderr?.trim()
-  const report = objectIn(stdout) ?? {}
+  const report = recordIn(stdout)
   const members = REPORTED.filter(name => name in report).map(name => [name, report[name]])
   const withSize = ({ path, size = 0 }: RoundArtifact) =>
     `${path}（${megabytes(size) || `${Math.max(1, Math.round(size / KB))}KB`}）`
