@@ -71,7 +71,8 @@ const isFork = ({ from, fromPort }: FlowEdge, index: number, edges: readonly Flo
 /** What isn't clear of where a step leads. */
 function roadsFrom({ key, kind }: Step, { steps, links, flow }: Drawing): Omit<Read, 'cond'> {
   const own = links.filter(({ from }) => from === key)
-  const unclear = own.flatMap(link => link.unclear ?? [])
+  // One that leads nowhere is left out, of which the user hears.
+  const unclear = own.flatMap(link => (steps.some(step => step.key === link.to) && link.unclear) || [])
   // A run follows one link of an exit, and what the others lead to would be left out without a word.
   for (const ways of flow?.edges.some(isFork) ? [] : Map.groupBy(own, ({ fromPort }) => fromPort).values()) {
     const next = steps.filter(step => ways.some(({ to }) => to === step.key))
