@@ -255,8 +255,14 @@ test('a tool’s result becomes a table where the order wants a file', async () 
   const { flows, flowAi, out, ...services } = flowServices()
   addScript(services, '汇总', "return { rows: [{ 部门: '行政', 合计: 120.5 }] }")
   const file = { path: '{{月份}}汇总.csv', contentPath: 'rows' }
-  await connectModel(services, [JSON.stringify({ nodes: [{ tool: '汇总', file }], inputs: ['月份'] })])
-  const { id } = flows.save(await flowAi.plan({ text: '把报销按部门汇总，给我一张表' }))
+  const nodes = [
+    { tool: '汇总', file },
+    { kind: 'vars', label: '表', name: '表', value: '{{last}}', file },
+  ]
+  await connectModel(services, [JSON.stringify({ nodes, inputs: ['月份'] })])
+  const plan = await flowAi.plan({ text: '把报销按部门汇总，给我一张表' })
+  expect(plan.questions).toEqual(['第 2 步（表）要存成文件，但只有工具节点能：结果只留在变量里'])
+  const { id } = flows.save(plan)
   expect(await flows.test(id, { 月份: '5月' })).toMatchObject({ ok: true })
   expect(readFileSync(join(out, '5月汇总.csv'), 'utf8')).toBe('\ufeff部门,合计\r\n行政,120.5\r\n')
 })

@@ -222,5 +222,8 @@ export function convertNode(given: Step, position: number, reading: Reading): Fl
     ...(unclear && { unclear: cutTo(unclear, UNCLEAR_MAX) }),
     onError: onErrorOf(onError),
   }
+  if (given.file && kind !== 'tool') {
+    reading.questions.push(`${step}（${base.label}）要存成文件，但只有工具节点能：结果只留在变量里`)
+  }
   return CONVERT[kind](given, base, step, reading)
 }

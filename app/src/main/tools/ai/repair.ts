@@ -11,8 +11,8 @@ const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
 /** What it leaves out can't be put back. Its message is for the model, which is asked once more, and for the user. */
 export class ShortenedCode extends Error {
   constructor(lost: readonly string[] = []) {
-    const what = lost.length > 0 ? `（还在用 ${lost.join('、')}，却没有写出它的定义）` : ''
-    super(`模型省略了部分代码${what}，没有采用：code 必须是完整的代码，一行也不能用“其余不变”一类的注释代替`)
+    const undefinedNames = lost.length > 0 ? `。还在用、却没有定义的有：${lost.join('、')}` : ''
+    super(`模型省略了部分代码，没有采用：code 必须是完整的代码，一行也不能用“其余不变”一类的注释代替${undefinedNames}`)
   }
 }
 

@@ -153,7 +153,7 @@ test('a repair that still uses a helper which it has dropped is asked for all of
   const repair = () =>
     model.ai.repair({ modelId: 'm', tool: { code: helpers + run, runtime: 'node', params: [] } as never })
   expect((await repair()).code).toBe(helpers + better)
-  expect(model.requests[1]!.body.messages[1]!.content).toContain('还在用 withTax、RATE，却没有写出它的定义')
+  expect(model.requests[1]!.body.messages[1]!.content).toContain('却没有定义的有：withTax、RATE')
   expect((await repair()).code).not.toContain('RATE')
 })
 

@@ -158,6 +158,10 @@ export const flowMessages: Phrases = [
   [' 用户没说值，已放成「用户输入」，请在画布上确认', ', for which no value was named; it is now a user input'],
   ['）AI 没写清楚要拼哪个变量：已先建一个空变量「', ') names no variable, and has got the empty "'],
   ['」，请在画布上补内容', '"; fill it in on the canvas'],
+  [
+    '）要存成文件，但只有工具节点能：结果只留在变量里',
+    ') is to save a file, which only tools can: its result stays in its variable',
+  ],
   ['）没有说清：', ') is not clear: '],
   [
     '。请在画布上改好，再点「已核对」；在那之前，执行到这一步就会停下',

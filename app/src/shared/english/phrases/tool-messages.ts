@@ -228,6 +228,7 @@ export const toolMessages: Phrases = [
     '模型省略了部分代码，没有采用：code 必须是完整的代码，一行也不能用“其余不变”一类的注释代替',
     'The model left out a part of the code, so it was not taken; try again, or another model',
   ],
+  ['。还在用、却没有定义的有：', '. It still uses, and defines no more: '],
   ['模型改出来的代码有语法错误（', "The model's code has a syntax error ("],
   ['），没有采用；请再点一次', ') and was not taken; press again'],
   ['模型改的代码不再读取参数「', 'The code now ignores the parameter "'],
