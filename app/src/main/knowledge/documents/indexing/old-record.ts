@@ -1,8 +1,8 @@
 /**
- * The record of earlier versions: one line of JSON, which for a large base is longer than a string can be. So it is read
- * in pieces, a chunk at a time. It is never written: those versions may still run.
+ * The record of earlier versions: one line of JSON. Most of it are counts that nobody needs, so it is read without them.
+ * It is never written: those versions may still run.
  */
-import { closeSync, openSync, readFileSync, readSync, statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { CHUNK_SIZE, markdownHeadings } from './chunking'
 import { FIRST_READER, type FileEntry } from './scanning'
 import { stampOf } from './stamps'
@@ -10,14 +10,8 @@ import type { StoredText } from './texts-file'
 import type { VectorRow } from './vectors-file'
 
 const VERSION = 2
-const BLOCK_BYTES = 1024 * 1024
-const byteOf = (sign: string): number => sign.charCodeAt(0)
-const QUOTE = byteOf('"')
-const BACKSLASH = byteOf('\\')
-const OPEN_LIST = byteOf('[')
-const CLOSE_LIST = byteOf(']')
-const OPEN_OBJECT = byteOf('{')
-const CLOSE_OBJECT = byteOf('}')
+/** How often each token stands in a chunk: tokens are letters, digits and Chinese characters. In a text its quotes differ. */
+const COUNTS = '"tf":{'
 
 interface OldChunk {
   start: number
@@ -108,89 +102,13 @@ function isSound({ files, chunks }: OldRecord): boolean {
 
 /** Throws for what is no JSON. */
 function readRecord(file: string): OldRecord {
-  const reader = new RecordReader()
-  const handle = openSync(file, 'r')
-  try {
-    for (;;) {
-      const block = Buffer.allocUnsafe(BLOCK_BYTES)
-      const length = readSync(handle, block)
-      if (length === 0) return reader.record()
-      reader.take(block.subarray(0, length))
-    }
-  } finally {
-    closeSync(handle)
+  const bytes = readFileSync(file)
+  const kept: Buffer[] = []
+  let from = 0
+  for (let at = bytes.indexOf(COUNTS); at >= 0; at = bytes.indexOf(COUNTS, from)) {
+    kept.push(bytes.subarray(from, at + COUNTS.length))
+    from = bytes.indexOf('}', at)
   }
+  const record = JSON.parse(Buffer.concat([...kept, bytes.subarray(from)]).toString())
+  return { ...record, chunks: record.chunks.map(({ s = 0, t = '' }) => ({ start: s, text: String(t) })) }
 }
-
-/** Follows brackets and quotes, and sorts the bytes: those of each chunk without its counts, and all around them. */
-class RecordReader {
-  private readonly _around: Buffer[] = []
-  private readonly _chunks: OldChunk[] = []
-  private _chunk: Buffer[] = []
-  /** Where the bytes go that are passed. */
-  private _kept: Buffer[] | undefined = this._around
-  private _isInChunks = false
-  private _depth = 0
-  private _isInText = false
-  /** 1 after a block that has ended in a backslash. */
-  private _skipped = 0
-  private _block: Buffer = Buffer.alloc(0)
-  private _from = 0
-
-  take(block: Buffer): void {
-    this._block = block
-    this._from = 0
-    let isInText = this._isInText
-    let at = this._skipped
-    for (; at < block.length; at++) {
-      const byte = block[at]!
-      if (byte === QUOTE) isInText = !isInText
-      else if (byte === BACKSLASH) at++
-      else if (isInText) continue
-      else if (byte === OPEN_OBJECT || byte === OPEN_LIST) this._open(byte, at + 1)
-      else if (byte === CLOSE_OBJECT || byte === CLOSE_LIST) this._close(byte, at)
-    }
-    this._keepFrom(block.length, this._kept)
-    this._isInText = isInText
-    this._skipped = at - block.length
-  }
-
-  record(): OldRecord {
-    return { ...parse(this._around), chunks: this._chunks }
-  }
-
-  private _open(bracket: number, after: number): void {
-    const depth = ++this._depth
-    if (depth === 2 && bracket === OPEN_LIST) {
-      this._keepFrom(after, this._around)
-      this._isInChunks = /"chunks"\s*:\s*\[$/.test(Buffer.concat(this._around).subarray(-20).toString())
-      if (!this._isInChunks) return
-      this._kept = undefined
-    } else if (this._isInChunks && depth === 3) {
-      this._chunk = []
-      this._keepFrom(after - 1, this._chunk)
-    } else if (this._isInChunks && depth === 4 && bracket === OPEN_OBJECT) this._keepFrom(after, undefined)
-  }
-
-  private _close(bracket: number, at: number): void {
-    const depth = this._depth--
-    if (!this._isInChunks) return
-    if (depth === 4 && bracket === CLOSE_OBJECT) this._keepFrom(at, this._chunk)
-    else if (depth === 3) {
-      this._keepFrom(at + 1, undefined)
-      const { s, t } = parse(this._chunk)
-      this._chunks.push({ start: s ?? 0, text: String(t ?? '') })
-    } else if (depth === 2) {
-      this._keepFrom(at, this._around)
-      this._isInChunks = false
-    }
-  }
-
-  private _keepFrom(place: number, kept: Buffer[] | undefined): void {
-    this._kept?.push(this._block.subarray(this._from, place))
-    this._from = place
-    this._kept = kept
-  }
-}
-
-const parse = (pieces: Buffer[]) => JSON.parse(Buffer.concat(pieces).toString())
