@@ -85,7 +85,15 @@ test('what the output limit has cut is kept and continued', async () => {
 
 test.each<[string, boolean, object]>([
   ['saves it when it is reminded', true, { ok: true }],
-  ['never saves it', false, { ok: false, message: 'SKILL.md 提到的脚本没有写出：scripts/run.py' }],
+  [
+    'never saves it',
+    false,
+    {
+      ok: false,
+      message: 'SKILL.md 提到的脚本没有写出：scripts/run.py',
+      notes: ['模型最后说：已生成 scripts/run.py，请查收。'],
+    },
+  ],
 ])('a model that claims a script and %s', async (_what, isHonest, end) => {
   const text = `${skillText('demo')}运行 scripts/run.py`
   const { finish, requests } = await direct(({ index, body }, dir) => {

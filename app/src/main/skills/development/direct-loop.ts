@@ -89,6 +89,7 @@ class DirectLoop {
 
   /** Whether an answer without calls ends the work. Otherwise the model is asked once more. */
   private async _isEnd({ text, finishReason }: ChatAnswer): Promise<boolean> {
+    this._attempt.session.said = text.trim()
     const cut = cutAnswerMessage(finishReason)
     if (cut) {
       if (++this._cuts > MOST_CONTINUATIONS) throw new Error(cut)

@@ -5,6 +5,7 @@ import type { SkillDevFile, SkillDevResult, SkillDevTokens } from '../../../shar
 import { isScript } from '../../../system/interpreters'
 import { entriesIn, statOf } from '../../../system/lenient-files'
 import { isInside } from '../../../system/real-paths'
+import { truncate } from '../../../system/util'
 import { SKILL_FILE } from '../folders'
 import { parseSkillFrontmatter } from '../front-matter'
 import { lookForMentioned } from '../health'
@@ -100,7 +101,7 @@ export const totalOf = ({ tokens }: SkillDevSession): SkillDevTokens => ({
 })
 
 export async function validate(session: SkillDevSession): Promise<SkillDevResult> {
-  const { dir, wantName } = session
+  const { dir, wantName, said } = session
   const files = await listFilesRecursive(session)
   const ownFiles = files.filter(({ isOther }) => !isOther)
   const head = parseSkillFrontmatter((await readSkillText(dir)) ?? '')
@@ -120,7 +121,10 @@ export async function validate(session: SkillDevSession): Promise<SkillDevResult
     message:
       problems.join('；') ||
       `技能包生成完成：共 ${ownFiles.length} 个文件${withScripts}。点击下方「安装到技能列表」即可登记并体检。`,
-    notes: head && wantName && head.name !== wantName ? [otherName(head.name, wantName)] : [],
+    notes: [
+      ...(head && wantName && head.name !== wantName ? [otherName(head.name, wantName)] : []),
+      ...(problems.length > 0 && said ? [`模型最后说：${truncate(said, 400)}`] : []),
+    ],
   }
 }
 

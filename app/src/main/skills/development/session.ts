@@ -21,6 +21,8 @@ export interface SkillDevSession {
   /** Set when the folder holds earlier output to go on from. */
   continueDir?: string
   tokens: { input: number; output: number }
+  /** The model's last answer without calls, which may ask for something. */
+  said?: string
   /** What the installed skill speaks of and lacks as well, such as the script of an example. */
   lackedBefore: string[]
   /** Of the installed skill that is to be improved. */

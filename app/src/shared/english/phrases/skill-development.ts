@@ -265,6 +265,7 @@ export const skillDevelopment: Phrases = [
   ['脚本有语法错误，无法运行：', "Scripts that can't run for an error in their syntax: "],
   ['以下文件省略了部分内容，没有保存：', 'These files left out a part of their text and were not saved: '],
   ['以下文件只收到一部分：', 'Only a part of these files has come: '],
+  ['模型最后说：', 'The last that the model has said: '],
   ['提示：模型生成的技能名为「', 'The model has named the skill "'],
   ['」，与您填写的期望名「', '", not "'],
   [
