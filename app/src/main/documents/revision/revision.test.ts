@@ -6,8 +6,9 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
 import { describe, expect, test } from 'vitest'
+import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
-import { writeWordXml } from '../../../../test/support/word'
+import { paragraphsOf, writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
 import { changedText } from '.'
 import { holdsAllOf } from './shared-lines'
@@ -654,6 +655,24 @@ test('new text from another Word file looks like its neighbours', async () => {
   for await (const piece of changedWordFile({ file: old, version: { file: version }, wish: '加一条' }))
     pieces.push(piece)
   expect(strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)).toContain(line('三、请带笔记本。'))
+})
+
+test('a picture that an answer names comes into the document, and one that does not exist is told', async () => {
+  const folder = scratchDir()
+  const picture = writePicture(join(folder, '雨伞_1_(黑).png'), 30)
+  const file = writeWordXml(
+    join(folder, '启事.docx'),
+    ['失物招领', '后勤部'].map(text => paragraph(run(text))).join(''),
+  )
+  const version = { text: `【原文】后勤部【改为】![雨伞](${picture})\n\n![钥匙](没有.png)\n\n后勤部【完】` }
+  const changed = changedWordFile({ file, version, wish: '把图放在落款前面' })
+  const pieces: Uint8Array[] = []
+  let next = await changed.next()
+  for (; !next.done; next = await changed.next()) pieces.push(next.value)
+  const out = join(folder, 'out.docx')
+  writeFileSync(out, Buffer.concat(pieces))
+  expect(paragraphsOf(out)).toEqual(['失物招领', '<30>', '后勤部'])
+  expect(next.value.unplaced).toEqual(['![钥匙](没有.png)'])
 })
 
 test('a numbered sentence in a new chapter does not look like a heading', async () => {

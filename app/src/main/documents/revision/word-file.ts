@@ -1,10 +1,12 @@
 /** A Word file with the changes of a new version in it, which may be a text or another Word file. In workers only. */
+import { dirname } from 'node:path'
 import { OfficePackage } from '../office-file/package'
 import { WordDocument } from '../word-file/document'
 import { bring, changeBody, type WordFile } from '../word-joining'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { bodyWithAnswer, bodyWithFile } from '.'
 import { type Changed, wholeLines } from './body'
+import { picturesNamedIn } from './named-pictures'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
 
@@ -29,8 +31,17 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     return content
   }
   if ('text' in version) {
-    await changeBody(changed, own => take(bodyWithAnswer(wordBody(own, read), version.text, wish)))
-    yield* changed.content()
+    const pictures = picturesNamedIn(version.text, typeof file === 'string' ? dirname(file) : '')
+    const change = (own: string) => take(bodyWithAnswer(wordBody(own, read), pictures.text, wish))
+    if (pictures.file) {
+      await using other = await OfficePackage.open(pictures.file)
+      await bring(changed, await SourceFile.in(other), (own, brought) => pictures.shownIn(change(own), brought))
+      yield* changed.content()
+    } else {
+      await changeBody(changed, change)
+      yield* changed.content()
+    }
+    outcome!.unplaced.push(...pictures.missing)
   } else {
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)
