@@ -62,6 +62,7 @@ export const changesText = (names: readonly string[], sign: string): string =>
         CHANGES_HERE,
         endMark(sign),
         `不要把全文重写一遍，只写出改动。${passagesAsked(endMark(sign))}`,
+        '要放进图片时，单独一行写 ![说明](图片的完整路径)。',
         '修改几个文件时，每个文件各用一对标记。用户要按某个文件另写一份时，标记里写新文件的名字：软件会复制原文件，再写入你给出的改动，原文件不变。',
         '提问、总结、翻译、建议、信件等其它要求，照常直接回答，不要写这两个标记：标记以外的内容不会改动任何文件。',
       ].join('\n')

@@ -117,8 +117,8 @@ export const agents: Phrases = [
   ['正在编辑编排「', 'Editing the workflow "'],
   ['」；要新建请点「重置」', '". To make a new one, press "Reset".'],
   [
-    '这个 Agent 没有技能和工具，只能用文字回答，不会生成或修改文件。需要文件时，请在上面勾选技能、软件或工具。',
-    'This agent has no skills or tools, so it can only answer in text and neither makes nor changes files. For files, give it a skill, a program or a tool above.',
+    '这个 Agent 没有技能和工具，只能用文字回答，或修改随任务添加的文档，不会生成其它文件。需要文件时，请在上面勾选技能、软件或工具。',
+    'This agent has no skills or tools, so it can only answer in text or change documents that you add to a task, and makes no other files. For these, give it a skill, a program or a tool above.',
   ],
   ['跨设备迁移', 'Move agents to another computer'],
   [
