@@ -34,15 +34,16 @@ function factsOf(code: string): ScriptFacts {
 
 /** Where a variable, a function, a class or an import gets its name. */
 const DEFINES = ['id', 'params', 'param', 'local']
+/** Where names stand that others have given. */
+const OTHERS = ['label', 'imported', 'exported']
 
 function collectNames(node: unknown, defined: Set<string>, used: Set<string>): void {
   if (Array.isArray(node)) for (const each of node) collectNames(each, defined, used)
   if (!isRecord(node)) return
   if (node.type === 'Identifier') used.add(String(node.name))
   for (const [part, inner] of Object.entries(node)) {
-    // The names of fields are none.
-    const isField = part === 'label' || (!node.computed && (part === 'property' || part === 'key'))
-    if (!isField) collectNames(inner, defined, DEFINES.includes(part) ? defined : used)
+    const isField = !node.computed && (part === 'property' || part === 'key')
+    if (!isField && !OTHERS.includes(part)) collectNames(inner, defined, DEFINES.includes(part) ? defined : used)
   }
 }
 

@@ -91,5 +91,8 @@ async function inJavaScript(paths: string[]): Promise<Fault[]> {
 /** What a new version of a script in JavaScript still uses, though only the old one defines it. */
 export async function lostNames(code: string, old: string): Promise<string[]> {
   const [now, before] = await factsOf([code, old])
-  return now?.used.filter(name => before?.defined.includes(name) && !now.defined.includes(name)) ?? []
+  // Some scripts load what every other one has, such as URL.
+  const isLost = (name: string) =>
+    before?.defined.includes(name) && !now?.defined.includes(name) && !(name in globalThis)
+  return now?.used.filter(isLost) ?? []
 }
