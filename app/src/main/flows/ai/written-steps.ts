@@ -1,7 +1,7 @@
 /** One step of a model's drawing, in one form, whichever its model has given it. */
-import { type FlowGraph, KINDS, type LoopNode, type NodeKind } from '../../../shared/flows'
+import type { FlowGraph, LoopNode, NodeKind } from '../../../shared/flows'
 import { isRecord, textOrJson } from '../../../shared/json'
-import { choiceIn } from '../../../system/choices'
+import { choiceIn, type Words } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
 import { inputNames, namesMadeBy } from '../inputs'
 import { cutTo, entriesOf, type Fields, isSaid } from '../text'
@@ -23,20 +23,18 @@ export interface Step extends Fields {
 
 export const labelIn = ({ label, name }: Fields): string => cutTo(label || name, 60)
 
-/** How models call the kinds of steps. Any other word, or none, stands for a call of a tool: most steps are one. */
-const KIND_ALIAS: Record<NodeKind, string> = {
-  tool: 'tool tools 工具 调工具 调用工具 function fn action',
-  vars: 'vars var variable variables set 变量 变量组装 变量赋值 变量处理 变量追加',
-  branch: 'branch if cond condition 分支 条件 条件分支 判断',
-  loop: 'loop for foreach while 循环 循环节点 遍历',
-  llm: 'llm ai model infer 推理 ai推理 llm推理 大模型 大模型推理 llm推理节点',
+const KIND_WORDS: Words<NodeKind> = {
+  tool: 'tools|工具|调工具|调用工具|function|fn|action',
+  vars: 'var|variable|variables|set|变量|变量组装|变量赋值|变量处理|变量追加',
+  branch: 'if|cond|condition|分支|条件|条件分支|判断',
+  loop: 'for|foreach|while|循环|循环节点|遍历',
+  llm: 'ai|model|infer|推理|ai推理|llm推理|大模型|大模型推理|llm推理节点',
 }
 
-function kindMeant(given: unknown): NodeKind {
-  const word = textOrJson(given).replace(/\s/g, '').toLowerCase()
-  return KINDS.find(kind => KIND_ALIAS[kind].split(' ').includes(word)) ?? 'tool'
-}
+/** Any other word, or none, stands for a call of a tool: most steps are one. */
+const kindMeant = (given: unknown): NodeKind => choiceIn(textOrJson(given).replace(/\s/g, ''), KIND_WORDS) ?? 'tool'
 
+const FORMATS = { text: '文本', json: '' }
 const MODES = { for: '遍历|逐个|逐项|foreach|each', times: '次数|固定次数|count', while: '条件' }
 
 /** Those who copy the example of the prompt have filled in all that it shows. */
@@ -66,7 +64,7 @@ const FORMS: Record<NodeKind, (given: Fields) => Fields> = {
   loop: given => ({
     cond: given.cond || choiceIn(given.mode, MODES) === 'while' ? writtenCondition(given) : undefined,
   }),
-  llm: () => ({}),
+  llm: ({ format }) => ({ format: choiceIn(format, FORMATS) }),
 }
 
 /** A step can do without its other fields, and there the empty text is a value. */
