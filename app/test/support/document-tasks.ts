@@ -23,7 +23,9 @@ export const actingAs =
   (agents: Agents) =>
   ({ body: { messages } }: ModelRequest): Reply => {
     const instruction: string = messages[0]!.content
-    const [, act] = Object.entries(agents).find(([name]) => instruction.split('\n')[0]!.includes(name))!
+    const act = Object.entries(agents).find(([name]) => instruction.split('\n')[0]!.includes(name))?.[1]
+    // A question beside their work.
+    if (!act) return '不清楚'
     return messages.at(-1)!.role === 'tool' ? '完成' : act(instruction)
   }
 

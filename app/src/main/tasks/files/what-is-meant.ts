@@ -80,7 +80,7 @@ export async function hasRefused(asked: Asked, answer: string): Promise<boolean>
 
 /** The text in an answer that is to become a document; empty where it only speaks of one. */
 export const textMeant = (asked: Asked, answer: string): Promise<string> =>
-  documentMeant(answer, question => reply(asked, '你只判断一段回答里哪些是正文。', question))
+  documentMeant(answer, question => askBeside(asked, '你只判断一段回答里哪些是正文。', question))
 
 const ask = async <Word extends string>(asked: Asked, choice: Choice<Word>, ...rest: [string, string, string]) =>
   answeredChoice(await choose(asked, choice, ...rest), choice)
@@ -93,7 +93,7 @@ function choose(
   question: string,
 ): Promise<string> {
   const offered = Object.entries(words).map(([word, meaning]) => `${word}（${meaning.split('|')[0]}）`)
-  return reply(
+  return askBeside(
     asked,
     `${task}只回答一个英文词，不要写别的。`,
     `文字：\n${truncate(text, SHOWN)}\n\n按用户的要求，${question}只回答下面其中一个词：${offered.join('、')}`,
@@ -102,8 +102,12 @@ function choose(
 
 const SHOWN = 3000
 
-/** Empty where the question fails. */
-async function reply({ context, place, step, connection }: Asked, system: string, question: string): Promise<string> {
+/** One question to the step's model, beside its work. Empty where it fails. */
+export async function askBeside(
+  { context, place, step, connection }: Asked,
+  system: string,
+  question: string,
+): Promise<string> {
   try {
     const { text, usage } = await askOnce({
       modelConfig: connection ?? context.deps.models.getActive(),
@@ -116,7 +120,7 @@ async function reply({ context, place, step, connection }: Asked, system: string
     if (usage) step.tokens = addCost(step.tokens, reportedCost(usage))
     return text
   } catch (error) {
-    context.log(`[run] 没能确认写出的文字该怎么用：${errorText(error)}`)
+    context.log(`[run] 没能向模型确认：${errorText(error)}`)
     return ''
   }
 }

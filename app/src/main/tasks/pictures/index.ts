@@ -4,8 +4,8 @@
  *
  * `roles.ts` tells such steps from others, `scan.ts` finds a task's pictures. Where a search service is bound,
  * `collection.ts` does a collecting step without a model. `insertion.ts` lays out `assets/insert-images.py` for a model to
- * run. A picture goes under its own mark or under none: `marks.ts` numbers the marks for all, and the script tells by the
- * pictures' names and by what earlier steps have said (`reports.ts`) whose each picture is.
+ * run. A picture goes under its own mark or under none: `marks.ts` numbers the marks for all, and `belonging.ts` finds out
+ * whose each picture is.
  */
 import { pathKey } from '../../../system/paths'
 import { isDocx } from '../../documents/file-kinds'
@@ -38,6 +38,7 @@ export async function prepareImageDuty(
   round: Round,
   step: LiveStep,
   position: number,
+  ask: (question: string) => Promise<string>,
 ): Promise<ImageDuty> {
   const role = pictureRoleOf(context.deps.skills, step.agentName, step.skillIds)
   const none = { role: null, text: '', scriptPolicy: null, before: [] }
@@ -46,7 +47,7 @@ export async function prepareImageDuty(
     return { ...none, role, text: marksBlock(marks), before: (await scanImageAssets(round.outDir)).allFiles }
   }
   if (!role || !round.task.mainFile) return none
-  return { ...none, role, ...(await prepareInsertion(context, round, step, position)) }
+  return { ...none, role, ...(await prepareInsertion(context, round, step, position, ask)) }
 }
 
 /** None in a document that can't be read: then its model sees to it. */

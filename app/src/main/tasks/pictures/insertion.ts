@@ -1,25 +1,32 @@
 /** Before a step inserts pictures: whether it can, and the script and mapping that it is to run. */
 import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { assetsDir } from '../../../system/folders'
 import { statOf } from '../../../system/lenient-files'
 import { textsIn } from '../../../system/model-replies'
+import { isBelow } from '../../../system/paths'
 import { writeWholeFile } from '../../../system/whole-files'
 import { isDocx } from '../../documents/file-kinds'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
+import { numbersOfPictures } from './belonging'
 import { insertionBlock } from './instructions'
 import { picturesWantedIn } from './marks'
-import { reportsIn } from './reports'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
 const LOCK_TRIES = 3
 const LOCK_PAUSE_MS = 900
 
-/** Answers the step's instruction and, when there are pictures, the one script that it may run. */
-export async function prepareInsertion(context: RunContext, { task, outDir }: Round, step: LiveStep, position: number) {
+/** Answers the step's instruction and, when there are pictures, the one script that it may run. `ask` puts a question to its model. */
+export async function prepareInsertion(
+  context: RunContext,
+  { task, outDir }: Round,
+  step: LiveStep,
+  position: number,
+  ask: (question: string) => Promise<string>,
+) {
   const document = task.mainFile!.path
   if (!isDocx(document) || !(await statOf(document))) throw new Error(noDocument(document))
   const { primary, allFiles } = await scanImageAssets(outDir)
@@ -31,9 +38,11 @@ export async function prepareInsertion(context: RunContext, { task, outDir }: Ro
   const preset = join(outDir, '_dsh_insert_images.py')
   const script = await written(preset, await readFile(join(assetsDir(), 'insert-images.py')))
   const marks = await picturesWantedIn(document)
-  const reports = reportsIn(task.steps.slice(0, step.index).map(({ output }) => output))
+  const reports = task.steps.slice(0, step.index).map(({ output }) => output)
+  const names = allFiles.filter(path => isBelow(primary, path)).map(path => basename(path))
+  const pictures = await numbersOfPictures(marks, names, reports, ask)
   const mapping = mappingIn(outDir)
-  await writeWholeFile(mapping, JSON.stringify({ marks, reports }))
+  await writeWholeFile(mapping, JSON.stringify({ marks, pictures }))
   step._insertsPictures = hasPictures
   const pictureFolder = pictureFolderOf(outDir)
   return {

@@ -101,7 +101,7 @@ const ONLY_THIS_SCRIPT =
 function whichPictures({ pictureFolder, foundIn }: Insertion): string {
   if (foundIn) {
     return (
-      '项目目录中已有图片，脚本会按文件名中的编号与名称、标注文字和前面步骤的报告，把每张图片插到它自己的标注下方；' +
+      '项目目录中已有图片，脚本会把每张图片插到它自己的标注下方；' +
       '分不清属于哪处标注的不插入，列在 JSON 的 left 中，请在结果中如实告知。若需要的图片单独在某个子目录里，就把 --image-dir 改为该子目录。'
     )
   }

@@ -3,16 +3,16 @@ import { randomBytes } from 'node:crypto'
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { type Agents, documentTasks, runsInsertScript, saves } from '../../../../test/support/document-tasks'
+import { type Agents, actingAs, documentTasks, runsInsertScript, saves } from '../../../../test/support/document-tasks'
 import { serve } from '../../../../test/support/external'
-import { callTools } from '../../../../test/support/model-server'
+import { callTools, type ModelRequest } from '../../../../test/support/model-server'
 import { pictureService, writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx, writeWordXml } from '../../../../test/support/word'
 import { findPython } from '../../../system/python'
+import { numbersOfPictures } from './belonging'
 import { deterministicImageCollect } from './collection'
 import { keywordOf, picturesWantedIn } from './marks'
-import { reportsIn } from './reports'
 import { pictureRoleOf } from './roles'
 import { scanImageAssets } from './scan'
 
@@ -52,7 +52,12 @@ test('pictures are collected without a model and stand under their own marks, al
 })
 
 test('the user reads which pictures belong to no mark', async () => {
-  const { through, folder } = await documentTasks({ 图片插入: runsInsertScript })
+  const agents = { 图片插入: runsInsertScript }
+  const script = (request: ModelRequest) => {
+    const [, picture] = /(\d)\. 基坑\.png/.exec(request.body.messages.at(-1)!.content) ?? []
+    return picture ? `${picture}=1` : actingAs(agents)(request)
+  }
+  const { through, folder } = await documentTasks(agents, { script })
   for (const [at, name] of ['基坑.png', 'IMG_7.png'].entries()) writePicture(join(folder, name), at + 1)
   const params = existing()
   const { task } = await through(params)
@@ -173,97 +178,70 @@ test('an inserting step saves no file and runs no other script', async () => {
   writePicture(join(folder, '1.png'), 5)
   await through(existing())
   expect(readdirSync(folder).sort()).toEqual(['1.png', '_dsh_insert_images.py', '_dsh_mapping.json'])
-  expect(server.requests[0]!.body.messages[0]!.content).not.toContain('【输出要求】')
+  expect(server.requests.at(-1)!.body.messages[0]!.content).not.toContain('【输出要求】')
 })
 
 /** Runs the script as a step does, with pictures whose widths are their places in the list, from 1. */
-async function inserted(document: string, pictures: string[], reports: string[] = []) {
+async function inserted(document: string, pictures: string[], reply = '') {
   const folder = scratchDir()
   for (const [at, name] of pictures.entries()) writePicture(join(folder, name), at + 1)
-  return { ...(await runScript(document, folder, reports)), folder }
+  return runScript(document, folder, reply)
 }
 
-async function runScript(document: string, folder: string, reports: string[] = []) {
+async function runScript(document: string, folder: string, reply = '') {
   const mapping = join(scratchDir(), 'm.json')
   const marks = await picturesWantedIn(document)
-  writeFileSync(mapping, JSON.stringify({ marks, reports: reportsIn(reports) }))
+  const asked: string[] = []
+  const ask = async (question: string) => {
+    asked.push(question)
+    return reply
+  }
+  const names = readdirSync(folder).filter(name => /\.(?:png|jpg|webp)$/.test(name))
+  const pictures = await numbersOfPictures(marks, names.sort(), ['塔吊选用 a.png'], ask)
+  writeFileSync(mapping, JSON.stringify({ marks, pictures }))
   const run = () =>
     JSON.parse(
       execFileSync(findPython(), [SCRIPT, '--word', document, '--image-dir', folder, '--mapping', mapping], {
         encoding: 'utf8',
       }),
     )
-  return { result: run(), again: run, marks }
+  return { result: run(), again: run, marks, asked }
 }
 
 const PLACES = ['塔吊', '基坑', '基坑支护', '脚手架'].map(wish => `在此插入图片：${wish}`)
 
 /** The marks' pictures, each by its place in the list of pictures; 0 for none. */
-test.each<[string, string[], string[], number[], string[]?]>([
-  ['the number in its name', ['图4_a.png', '图1_b.png'], [], [2, 0, 0, 1]],
-  ['a Chinese number', ['图四_a.png', '图二.png'], [], [0, 2, 0, 1]],
-  ['its name', ['脚手架.png', '基坑支护详图.png', '现场基坑.png'], [], [0, 3, 2, 1]],
-  ['its name, though it is numbered in a row', ['图1_塔吊.png', '图2_脚手架.png'], [], [1, 0, 0, 2]],
+test.each<[string, string[], string, number[], string[]?]>([
   [
-    'a list in the order of the marks',
-    ['a.png', 'b.png', 'c.png', 'd.png'],
-    ['1. b.png\n2. a.png\n3. d.png\n4. c.png'],
-    [2, 1, 4, 3],
+    'the number in its name',
+    ['图1_b.png', '图2_a.png', '图3_c.png', '图4_d.png', 'x.png'],
+    '',
+    [1, 2, 3, 4],
+    ['x.png'],
+  ],
+  ['its model, though pictures are numbered in a row', ['图1_塔吊.png', '图2_脚手架.png'], '1=1\n2=4', [1, 0, 0, 2]],
+  ['its model', ['a.png', 'b.png', 'c.png'], '图片1 = 位置2\n2：0\n3 → 1', [3, 1, 0, 0], ['b.png']],
+  ['its model in JSON', ['a.png', 'b.png'], '{"1": 3, "2": "4"}', [0, 0, 1, 2]],
+  [
+    'names alone, where the model can’t say',
+    ['图三.png', '图四_a.png', '2号楼.png'],
+    '不清楚',
+    [0, 0, 1, 2],
+    ['2号楼.png'],
   ],
   [
-    'a report in lines',
-    ['a.png', 'b.png'],
-    ['1. 【基坑】→ b.png，相似度 88%\n2. **脚手架**：`a.png`\n3. 塔吊：未找到（a.png 不符）'],
-    [0, 2, 0, 1],
+    'nobody, where two are for one mark',
+    ['图1_a.png', '图1_b.png', '图2_c.png'],
+    '1=1\n2=1\n3=2',
+    [0, 3, 0, 0],
+    ['图1_a.png', '图1_b.png'],
   ],
-  [
-    'a table',
-    ['a.png', 'b.png', 'c.png'],
-    ['| 编号 | 标注 | 图片 |\n|---|---|---|\n| 1 | 塔吊 | 未找到 |\n| 2 | 基坑 | `图片/c.png` |\n| 3 | | a.png |'],
-    [0, 3, 1, 0],
-    ['b.png'],
-  ],
-  [
-    'prose, the words before',
-    ['a.png', 'b.png'],
-    ['已为脚手架选用 `b.png`，为塔吊选用 `a.png`，其余没有找到。'],
-    [1, 0, 0, 2],
-  ],
-  [
-    'prose, now before and now behind',
-    ['a.png', 'b.png', 'c.png'],
-    ['a.png 是塔吊；脚手架那处用 b.png；基坑支护用的是 c.png。'],
-    [1, 0, 3, 2],
-  ],
-  ['prose, the words behind', ['a.png', 'b.png'], ['a.png 对应脚手架，b.png 对应塔吊。'], [2, 0, 0, 1]],
-  ['headings', ['a.png', 'b.png'], ['### 标注3\n- 文件：a.png\n\n### 标注1\n- 文件：b.png'], [2, 0, 1, 0]],
-  [
-    'JSON',
-    ['a.png', 'b.png'],
-    ['{"结果": [{"keyword": "基坑", "file": "图片/b.png"}, {"keyword": "塔吊", "file": "a.png"},]}'],
-    [1, 2, 0, 0],
-  ],
-  ['the latest report', ['a.png'], ['塔吊 → a.png', '改用：基坑 → a.png'], [0, 1, 0, 0]],
-  ['the order, where none is missing', ['IMG_9.png', 'IMG_10.png', 'IMG_11.png', 'IMG_12.png'], [], [1, 2, 3, 4]],
-  [
-    'nothing, where one is missing',
-    ['IMG_9.png', 'IMG_10.png', '图1.png'],
-    [],
-    [3, 0, 0, 0],
-    ['IMG_9.png', 'IMG_10.png'],
-  ],
-  [
-    'two of one number',
-    ['图1_a.png', '图1_b.png', '2号楼.png', '图2_x.png'],
-    [],
-    [0, 4, 0, 0],
-    ['图1_a.png', '图1_b.png', '2号楼.png'],
-  ],
-])('a picture goes under its own mark, told by %s', async (_what, pictures, reports, wanted, left = []) => {
+])('a picture goes under its own mark, told by %s', async (what, pictures, reply, wanted, left = []) => {
   const document = writeDocx(join(scratchDir(), 'a.docx'), PLACES)
-  const { result } = await inserted(document, pictures, reports)
+  const { result, asked } = await inserted(document, pictures, reply)
   expect(paragraphsOf(document)).toEqual(PLACES.flatMap((text, at) => (wanted[at] ? [text, `<${wanted[at]}>`] : text)))
   expect([result.success, result.left.toSorted()]).toEqual([true, left.toSorted()])
+  expect(asked).toHaveLength(what === 'the number in its name' ? 0 : 1)
 })
 
 test('one list has the marks of any form, and a second run adds nothing', async () => {
@@ -309,13 +287,13 @@ test.each<[string, string[], string[], string]>([
   ['no mark', ['文'], ['1.png'], 'no marker paragraphs found'],
   ['pictures by random names', ['!塔吊', '!基坑'], ['0a9b.png', 'b04e.png'], 'no image could be assigned'],
   ['a picture of nothing that is asked for', ['!塔吊', '!基坑'], ['围挡.png'], 'no image could be assigned'],
-  ['a broken picture', ['!乙'], ['坏.png'], 'failed to embed image 坏.png'],
+  ['a broken picture', ['!乙'], ['图1_坏.png'], 'failed to embed image 图1_坏.png'],
 ])('the insert script leaves a document with %s as it is', async (_what, paragraphs, pictures, message) => {
   const folder = scratchDir()
   const document = writeDocx(join(folder, 'a.docx'), paragraphs)
   const original = readFileSync(document)
   for (const name of pictures)
-    name === '坏.png' ? writeFileSync(join(folder, name), '') : writePicture(join(folder, name), 5)
+    name === '图1_坏.png' ? writeFileSync(join(folder, name), '') : writePicture(join(folder, name), 5)
   const { result } = await runScript(document, folder)
   expect([result.error, readFileSync(document).equals(original)]).toEqual([expect.stringContaining(message), true])
 })
@@ -379,7 +357,7 @@ test('the insert script leaves the document whole when the disk has no room for 
   const original = readFileSync(document)
   appendFileSync(writePicture(join(folder, '1.png'), 5), randomBytes(500_000))
   const mapping = join(scratchDir(), 'm.json')
-  writeFileSync(mapping, JSON.stringify({ marks: await picturesWantedIn(document), reports: [] }))
+  writeFileSync(mapping, JSON.stringify({ marks: await picturesWantedIn(document), pictures: {} }))
   const command = [findPython(), SCRIPT, '--word', document, '--image-dir', folder, '--mapping', mapping]
   const output = execFileSync('sh', ['-c', 'ulimit -f 200; exec "$@"', 'sh', ...command], { encoding: 'utf8' })
   expect(JSON.parse(output).error).toMatch(/^save failed/)

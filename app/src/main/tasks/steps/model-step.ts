@@ -22,7 +22,7 @@ import { changeableFiles, knownDocuments } from '../files/known-documents'
 import { joinLaterChanges, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
-import { hasRefused, textMeant } from '../files/what-is-meant'
+import { askBeside, hasRefused, textMeant } from '../files/what-is-meant'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
@@ -46,9 +46,10 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const isRouted = !given.connection?.standalone
   const work = { ...given, connection: await backendSteps.callable(step, given.connection) }
   if (given.plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
-  const duty = await prepareImageDuty(context, round, step, position)
-  const tools = toolsFor(context, work, duty, isRouted)
   const place = workplaceOf(context, round)
+  const ask = (question: string) => askBeside({ ...work, context, place }, '你只判断每张图片属于哪个位置。', question)
+  const duty = await prepareImageDuty(context, round, step, position, ask)
+  const tools = toolsFor(context, work, duty, isRouted)
   const joined = await joinLaterChanges(place, step)
   await readDocuments(work, canAct(work, tools))
   if (!canAct(work, tools)) step.isTextOnly = true
