@@ -40,8 +40,8 @@ export class SecureStore {
   private readonly _vault: KeyVault
   /** How each record was found when it was last read or written in this run. */
   private readonly _states = new Map<string, Found['state']>()
-  /** The newest text of each file that is on its way to the disk. */
-  private readonly _waiting = new Map<string, string>()
+  /** The newest record of each file that is on its way to the disk, as JSON. */
+  private readonly _waiting = new Map<string, { json: string }>()
   private _queue: Promise<unknown> = Promise.resolve()
 
   constructor(
@@ -69,8 +69,8 @@ export class SecureStore {
   }
 
   write(protector: SecretProtector, name: string, record: unknown): void {
-    const { file, sealed } = this._prepare(protector, name, record)
-    replaceFile(file, sealed)
+    const { file, key } = this._prepare(protector, name)
+    replaceFile(file, seal(key, JSON.stringify(record)))
     this._waiting.delete(file)
     this._states.set(name, 'open')
   }
@@ -80,11 +80,14 @@ export class SecureStore {
    * is written or removed under its name meanwhile wins.
    */
   async writeLater(protector: SecretProtector, name: string, record: unknown): Promise<void> {
-    const { file, sealed } = this._prepare(protector, name, record)
-    const isWanted = () => this._waiting.get(file) === sealed
-    this._waiting.set(file, sealed)
+    const { file, key } = this._prepare(protector, name)
+    const waiting = { json: JSON.stringify(record) }
+    const isWanted = () => this._waiting.get(file) === waiting
+    this._waiting.set(file, waiting)
+    const temporary = `${file}.later.tmp`
     const written = this._queue
-      .then(() => replaceFileLater(file, sealed, { isWanted, temporary: `${file}.later.tmp` }))
+      // Sealed in its turn: by then, most that work in progress writes has a successor.
+      .then(() => (isWanted() ? replaceFileLater(file, seal(key, waiting.json), { isWanted, temporary }) : undefined))
       .finally(() => isWanted() && this._waiting.delete(file))
     this._queue = written.catch(() => {})
     await written
@@ -120,19 +123,21 @@ export class SecureStore {
     }
   }
 
-  private _prepare(protector: SecretProtector, name: string, record: unknown): { file: string; sealed: string } {
+  private _prepare(protector: SecretProtector, name: string): { file: string; key: Buffer } {
     const file = this._safeFile(name)
     const state = this._states.get(name) ?? this._find(protector, name).state
     if (state === 'refused') throw refusedToSave(name)
-    const sealed = seal(this._vault.getKey(protector), record)
+    const key = this._vault.getKey(protector)
     if (state === 'damaged') {
       if (existsSync(file)) insist(() => renameSync(file, nextNumbered(`${file}.unreadable`)))
       this._states.set(name, 'missing')
     }
-    return { file, sealed }
+    return { file, key }
   }
 
   private _find(protector: SecretProtector, name: string): Found {
+    const waiting = this._waiting.get(this._safeFile(name))
+    if (waiting) return { state: 'open', record: JSON.parse(waiting.json) }
     let sealed: string | undefined
     let key: Buffer
     try {
@@ -152,7 +157,7 @@ export class SecureStore {
 
   private _sealed(name: string): string | undefined {
     for (const file of this._filesOf(name)) {
-      const sealed = this._waiting.get(file) ?? readPresent(file)
+      const sealed = readPresent(file)
       if (sealed !== undefined) return sealed
     }
     return undefined
@@ -185,10 +190,10 @@ export const safeName = (name: string): string =>
     .join('')
 
 /** The text of a `SealedRecord`. */
-function seal(key: Buffer, record: unknown): string {
+function seal(key: Buffer, json: string): string {
   const iv = randomBytes(12)
   const cipher = createCipheriv(CIPHER, key, iv)
-  const data = Buffer.concat([cipher.update(JSON.stringify(record), 'utf8'), cipher.final()])
+  const data = Buffer.concat([cipher.update(json, 'utf8'), cipher.final()])
   // Put together by hand: searching millions of digits for something to escape would take as long as all the rest.
   return `{"iv":"${iv.toString('base64')}","tag":"${cipher.getAuthTag().toString('base64')}","data":"${data.toString('base64')}"}`
 }

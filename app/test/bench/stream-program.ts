@@ -7,7 +7,15 @@ import { homedir } from 'node:os'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { TaskEvent } from '../../src/shared/tasks'
 import { bareServices } from '../support/bare-services'
-import { agentInput, planOf, startTeamModels, TEAM_CONNECTION, teamInput } from '../support/team-models'
+import {
+  type Asked,
+  agentInput,
+  marked,
+  planOf,
+  startTeamModels,
+  TEAM_CONNECTION,
+  teamInput,
+} from '../support/team-models'
 
 export interface StreamFigures {
   /** Microseconds of processor time. */
@@ -23,8 +31,16 @@ function* timedPieces(count: number) {
   for (let piece = 0; piece < count; piece++) yield `${now().toFixed(2)} `
 }
 
+/** Between marks where these are asked for, as models do that do as they are told. */
+function* handedIn(request: string, count: number) {
+  const [begin, end] = request.includes('【交付') ? marked(request, '\n').split('\n\n') : []
+  if (begin) yield `${begin}\n`
+  yield* timedPieces(count)
+  if (end) yield end
+}
+
 async function serve(pieces: number): Promise<void> {
-  const stream = () => ({ pieces: timedPieces(pieces), everyMs: 1 })
+  const stream = ({ text }: Asked) => ({ pieces: handedIn(text, pieces), everyMs: 1 })
   const { baseURL } = await startTeamModels({ plan: planOf('甲 乙 丙 丁'), other: stream })
   console.log(baseURL)
 }

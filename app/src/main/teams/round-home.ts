@@ -3,18 +3,15 @@ import type { TeamRecord } from '../../shared/teams'
 import type { TeamContext } from './context'
 import { MAX_MEMORY_ITEMS, MEMORY_ITEM_CHARS } from './records'
 import type { TeamRound } from './round'
-import { changeTeam, findTeam } from './team-store'
-
-const storedTeam = (context: TeamContext, { scope, teamId }: TeamRound): TeamRecord | null =>
-  scope === context.scope ? findTeam(context, teamId) : null
+import { changeTeam, findTeam, storedTeam } from './team-store'
 
 /** Whether the round may still write into its team's records. */
 export const isAtHome = (context: TeamContext, round: TeamRound): boolean =>
-  !context.closing.signal.aborted && storedTeam(context, round) !== null
+  !context.closing.signal.aborted && round.scope === context.scope && storedTeam(context, round.teamId) !== undefined
 
 /** The team as it is now, or as it last was. */
 export function teamOf(context: TeamContext, round: TeamRound): TeamRecord {
-  round._team = storedTeam(context, round) ?? round._team
+  if (round.scope === context.scope) round._team = findTeam(context, round.teamId) ?? round._team
   return round._team
 }
 

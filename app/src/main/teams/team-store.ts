@@ -23,7 +23,8 @@ export const teamDocument = (common: Common, onChange: Pick<RecordForm<TeamDocum
 export const saveTeams = ({ document }: TeamContext, changed: Partial<TeamDocument>): void =>
   document.save({ ...document.value, ...changed })
 
-const storedTeam = ({ teams }: TeamContext, teamId: unknown): TeamRecord | undefined =>
+/** As it was saved. It costs little, for whoever only asks whether it is there. */
+export const storedTeam = ({ teams }: Pick<TeamContext, 'teams'>, teamId: unknown): TeamRecord | undefined =>
   teams.find(({ id }) => id === asText(teamId))
 
 /** With its members' names as they are now. */

@@ -32,7 +32,8 @@ export function startCallbackServer(receiver: Receiver): CallbackServer {
     request.on('end', () => {
       if (body.length > MAX_BODY_CHARS) return
       const [status, text, contentType = 'text/plain'] = answerSafely(receiver, request.url ?? '', body)
-      response.writeHead(status, { 'Content-Type': `${contentType}; charset=utf-8` }).end(text)
+      response.statusCode = status
+      response.setHeader('Content-Type', `${contentType}; charset=utf-8`).end(text)
     })
   })
   return new CallbackServer(server, port, log)

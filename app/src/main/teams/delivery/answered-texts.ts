@@ -80,4 +80,7 @@ const REFUSES =
   /抱歉|对不起|遗憾|[无没]法|不能|请先?您?(?:提供|补充|上传)|暂?缺[^陷]|[（(]略|略[）)]|待[补定]|^(?:无|none|n\/a)$|\b(?:sorry|unfortunately|unable|can(?:no|')t|omitted)\b|\bplease (?:provide|share|upload)\b/i
 
 /** An English word says as much as two Chinese characters. */
-const isShort = (text: string): boolean => (text.match(/\p{Script=Han}|[\p{L}\p{N}]+/gu) ?? []).length < 100
+const isShort = (text: string): boolean =>
+  text.length < LONGEST && (text.match(/\p{Script=Han}|[\p{L}\p{N}]+/gu) ?? []).length < 100
+/** In letters, also in English. */
+const LONGEST = 1000

@@ -4,7 +4,7 @@ import { truncate } from '../../../system/util'
 import type { PlannedAssignment } from '../round'
 import { labelled, lines } from './lines'
 
-const MEMBER_BLOCK_CHARS = 12_000
+export const MEMBER_BLOCK_CHARS = 12_000
 
 export interface MemberResult {
   name: string

@@ -14,6 +14,7 @@ import { contractReviewRequest } from '../prompts/planning'
 import { memberName, memberOf, newAssignment, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { pmSays, pmTells, setStatus, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import { saveRound } from './checkpoint'
 import { awaitPlanConfirm } from './decisions'
 import { keepForRedo, runWithRedos } from './member-run'
 import { reportFailure } from './member-task'
@@ -139,6 +140,7 @@ async function runContractMember(
   if (!member || assignment.status !== 'done') assignment.status = 'failed'
   assignment.finishedAt = Date.now()
   showState(context, round)
+  saveRound(context, round)
 }
 
 /** By names alone: the round's folder is called after the goal, which may hold any of these words. */

@@ -13,6 +13,7 @@ import { fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
 import { writeAnswers } from '../delivery/written-answer'
+import { MEMBER_BLOCK_CHARS } from '../prompts/delivery'
 import { labelled, lines } from '../prompts/lines'
 import { memberRequest, namedFilesOf } from '../prompts/member'
 import {
@@ -148,7 +149,7 @@ function registerAgentUse(context: TeamContext, round: TeamRound, { id, agentId 
   systemSays(context, round, notice, { conflict: true, agentId })
 }
 
-/** What was told as done must outlast a kill, so it is checked and stored first. Answers what is missing. */
+/** Answers what is missing. */
 async function takeResult(
   context: TeamContext,
   round: TeamRound,
@@ -162,7 +163,8 @@ async function takeResult(
   const tokens = { input, output, total }
   const last = task?.steps.at(-1)
   const resultText = lastAnswer(task?.steps ?? [])
-  assignment.resultText = resultText
+  // Whatever is longer is in a file, and each step of the round stores this again.
+  assignment.resultText = truncate(resultText, MEMBER_BLOCK_CHARS)
   // Who has changed the last deliverable where it is has handed in nothing else.
   const hasWorked = (await changedInPlace(assignment)).length > 0
   const answer = { text: resultText, handedIn: last?.handedIn }
@@ -175,7 +177,6 @@ async function takeResult(
     task?.steps.some(({ outsideCalls = [] }) => outsideCalls.some(({ state }) => state !== 'refused')) ?? false
   const missing = hasWorked ? '' : missingWork(assignment, { hasActed })
   assignment.status = 'done'
-  if (!missing && !assignment.pendingCorrection) saveRound(context, round)
   const meta = { taskId: taskId ?? undefined, files, tokens, zeroToken, generated: 'model' } as const
   memberSays(
     context,

@@ -84,6 +84,7 @@ const runMembers = (context: TeamContext, round: TeamRound, policy: TeamPolicy):
     isStopped: () => round.stopped,
     async run(assignment) {
       await runAssignment(context, round, assignment, policy)
+      // What was told as done must outlast a kill.
       saveRound(context, round)
     },
     skip(assignment) {
