@@ -1,9 +1,9 @@
 /** Where in a text the new lines of a version belong: beside what stands beside them there, or where the wish says. */
 import { ALIKE } from './alignment'
 import type { Plan } from './body'
-import { type Compared, linesOf } from './compared'
+import type { Compared } from './compared'
 import { isSameKind, type Line, likeness, NOTE_AT_START, saysTheSame } from './lines'
-import { endOfText, isNext } from './sections'
+import { endOfText, isNext, linesOf } from './sections'
 import type { Wish } from './wish'
 
 export function addNewLines(both: Compared, wish: Wish, plan: Plan): void {

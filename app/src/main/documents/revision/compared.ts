@@ -2,7 +2,7 @@
 import { ALIKE, type Matches, matchLines, worthIn } from './alignment'
 import { isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
 import { isPlaceholder, maybePlaceholder } from './placeholders'
-import { isChapter, isEmpty, type Section, sectionsIn } from './sections'
+import { isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
 import type { Wish } from './wish'
 
 /** How much of a stretch of the text must be in the version to be taken for all of it. */
@@ -60,7 +60,7 @@ export class Compared {
   }
 
   private _worthIn(said: readonly number[], worthOf: (own: number, index: number) => number) {
-    const meant = new Set(this.quoted.length === 1 ? this.quoted : this.named.flatMap(linesOf))
+    const meant = this._wish.meantIn(this.old, this.sections)
     return (own: number, index: number): number => {
       const at = said[index]!
       const worth = worthOf(own, index)
@@ -225,11 +225,6 @@ export class Compared {
     return placesBetween(from, to).some(at => this.placeholders.has(at))
   }
 }
-
-export const placesBetween = (from: number, to: number): number[] =>
-  Array.from({ length: Math.max(0, to - from - 1) }, (_, index) => from + 1 + index)
-
-export const linesOf = ({ head, end }: Section): number[] => placesBetween(head - 1, end)
 
 /** "参会人：张三、李四", which is no sentence. */
 const entryIn = ({ text, cells }: Line): readonly string[] =>

@@ -7,6 +7,12 @@ export interface Section {
   end: number
 }
 
+export const linesOf = ({ head, end }: Section): number[] => placesBetween(head - 1, end)
+
+/** Without the two themselves. */
+export const placesBetween = (from: number, to: number): number[] =>
+  Array.from({ length: Math.max(0, to - from - 1) }, (_, index) => from + 1 + index)
+
 /** Below all headings. */
 const CLAUSE = 10
 /** A heading, a numbered clause or an item with all that belongs to it. */

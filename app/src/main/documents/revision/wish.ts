@@ -3,7 +3,7 @@
  * them because somebody wants them gone, or because its writer was lazy. In doubt they stay, and the user is told.
  */
 import { countOf, type Line, numberAt, type Spoken, spokenOf } from './lines'
-import type { Section } from './sections'
+import { linesOf, type Section } from './sections'
 import { linesIn } from './text-body'
 
 /** Something is to go. */
@@ -178,13 +178,11 @@ export class Wish {
     return beginning !== '' && lettersOf(this._text).includes(beginning.toLowerCase())
   }
 
-  /** Of several lines the one that it quotes, or that stands in the one part that it names. */
-  meantOf(lines: readonly number[], all: readonly Spoken[], sections: readonly Section[]): number | undefined {
-    const quoted = this.quotedIn(all)
-    if (quoted.length === 1 && lines.includes(quoted[0]!)) return quoted[0]
-    const named = sections.filter(({ head }) => this.names(all[head]!))
-    const [own, ...others] = lines.filter(each => named.some(({ head, end }) => each >= head && each < end))
-    return others.length === 0 ? own : undefined
+  /** The line that it quotes, or those in the parts that it names. */
+  meantIn(lines: readonly Spoken[], sections: readonly Section[]): ReadonlySet<number> {
+    const quoted = this.quotedIn(lines)
+    const named = sections.filter(({ head }) => this.names(lines[head]!))
+    return new Set(quoted.length === 1 ? quoted : named.flatMap(linesOf))
   }
 
   /** How many pairs of neighbouring characters a line has in common with what is wanted. */
