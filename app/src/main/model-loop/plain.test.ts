@@ -102,6 +102,18 @@ test('a step that reaches its own limit while it writes is ended, and told with 
   await expect(run()).rejects.toThrow(/^本步已达到时间上限（0 分钟）：本步已自动续接 0 次/)
 })
 
+test.each([
+  ['says that it goes on', '好的，继续：\n\n，直到听到提示音。'],
+  ['begins again', '好的，以下是完整的手册：\n\n# 手册\n\n1. 按“菜单”。\n2. 手指按压三次，直到听到提示音。'],
+])('a model that %s after a cut leaves neither a remark nor a repetition', async (_what, more) => {
+  await using server = await startModelServer([
+    ['# 手册\n\n1. 按“菜单”键。\n2. 手指按压三次', { finish: 'length' }],
+    more,
+  ])
+  const { run } = standaloneStep({ baseURL: server.baseURL })
+  expect(await run()).toBe('# 手册\n\n1. 按“菜单”键。\n2. 手指按压三次，直到听到提示音。')
+})
+
 test('thoughts that a template has begun, and words that are repeated after a cut, are no part of the answer', async () => {
   await using server = await startModelServer([
     ['先想\n</think>\n\n一、总则：本工程采用商品混凝土', { finish: 'length' }],
