@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { addScript, connectModel, flowServices } from '../../../../test/support/flows'
+import { addScript, connectModel, flowServices, node } from '../../../../test/support/flows'
 import type { ModelRequest } from '../../../../test/support/model-server'
 
 interface Order {
@@ -355,4 +355,18 @@ test('a repair is read alike, and what it leaves unclear stops the flow until so
   const repaired = await flowAi.repair({ id, inputs })
   expect(repaired.flow!.nodes[1]).toEqual({ ...failed.flow!.nodes[1], unclear: undefined, cond: BY_AMOUNT })
   expect(repaired.result.vars!.结果).toEqual(wantedOf(EXPENSES))
+})
+
+test('a repair that is stopped while its model corrects the drawing changes and runs nothing more', async () => {
+  const { flows, flowAi, ...services } = flowServices()
+  const { id, nodes } = flows.save({
+    name: '待修',
+    nodes: [node('a', 'branch', { cond: { left: '{{x}}', op: '>', right: '1' } })],
+  })
+  await connectModel(services, request => {
+    if (isAskedAgain(request)) flows.stop(id)
+    return JSON.stringify({ nodes: [{ key: 'a', cond: { left: '{{x}}', op: '高出一截', right: '1' } }] })
+  })
+  await expect(flowAi.repair({ id })).rejects.toThrow('已停止运行')
+  expect(flows.get(id)).toMatchObject({ nodes, runs: 1 })
 })

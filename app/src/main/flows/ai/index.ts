@@ -153,7 +153,7 @@ export class FlowAiService {
       if (typeof answer === 'string') {
         return { ...outcome(false, `第 ${round} 次修复没成功：调模型出错（${answer}）`), error: answer }
       }
-      const saved = await this._saveCorrection(shown, answer.text, round, aboutIt(ai, question, answer.text))
+      const saved = await this._saveCorrection(shown, answer.text, round, { ai, ...question })
       if (typeof saved === 'string') {
         history.push(saved)
         continue
@@ -173,7 +173,12 @@ export class FlowAiService {
   }
 
   /** A text says why nothing was saved. */
-  private async _saveCorrection(shown: FlowView, text: string, round: number, ask: ReturnType<typeof aboutIt>) {
+  private async _saveCorrection(
+    shown: FlowView,
+    text: string,
+    round: number,
+    { ai, ...question }: { ai: Ai } & Question,
+  ) {
     const { flows, tools } = this._deps
     const { object: drawn, cut } = readGraph(text)
     if (cut) return UNFINISHED_REPLY
@@ -186,7 +191,8 @@ export class FlowAiService {
       return tool ? { tool, how: 'id 一致' } : undefined
     }
     try {
-      const drawing = await withoutDoubts(readDrawing(drawn, drawingOf(shown)), ask)
+      const drawing = await withoutDoubts(readDrawing(drawn, drawingOf(shown)), aboutIt(ai, question, text))
+      question.signal?.throwIfAborted()
       const built = build(drawing, { findTool })
       const { questions, warnings, matched, unmatched } = built
       if (unmatched.length > 0) return `模型给的工具名对不上工具库：${unmatched.join('、')}`
@@ -194,6 +200,7 @@ export class FlowAiService {
       const graph = applyCorrection({ given: drawing.steps, built, shown, stored, getTool: id => tools.get(id) })
       return { saved: flows.save({ ...stored, ...graph }), questions, warnings, matched }
     } catch (error) {
+      question.signal?.throwIfAborted()
       return `第 ${round} 轮改完存不进去：${errorText(error)}`
     }
   }
@@ -219,8 +226,10 @@ export class FlowAiService {
   }
 }
 
+type Question = Parameters<Ai['ask']>[0]
+
 /** Puts a question about a drawing to the model that has given it. */
-const aboutIt = (ai: Ai, asked: Parameters<Ai['ask']>[0], drawing: string) => async (question: string) => {
+const aboutIt = (ai: Ai, asked: Question, drawing: string) => async (question: string) => {
   const user = `${asked.user}\n\n【你画的编排图】\n${drawing.slice(0, 20_000)}\n\n${question}`
   return (await ai.ask({ ...asked, user })).text
 }
