@@ -22,6 +22,7 @@ const KINDS: Record<string, string> = {
   teamlog: '群聊天记录',
   teamround: '群任务进度',
   teamrows: '群任务清单',
+  teamheld: '待确认的群任务',
   bridge: '聊天接入设置',
 }
 

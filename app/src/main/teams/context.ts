@@ -5,6 +5,7 @@ import type { ManagerGroupRecord } from '../../shared/teams/managers'
 import type { Log } from '../../system/common'
 import type { ScopedRecord } from '../../system/scoped-record'
 import type { TeamDependencies } from './dependencies'
+import type { HeldGoals } from './held-goals'
 import type { ManagerState } from './manager-state'
 import type { RoundState } from './round-state'
 import type { TeamBus } from './team-bus'
@@ -24,6 +25,7 @@ export interface TeamContext extends RoundState, ManagerState {
   /** Of the scope that is current now. Records are replaced, never changed, and only by `saveTeams`. */
   readonly teams: TeamRecord[]
   readonly managers: ManagerGroupRecord[]
+  heldGoals: HeldGoals
   /** Publish through `post`, which loads the chat first. */
   bus: TeamBus
   loadedChats: Set<string>

@@ -60,6 +60,7 @@ import {
 import type { TeamContext } from './context'
 import type { TeamDependencies } from './dependencies'
 import { broadcast, tellPhone } from './forwarding'
+import { HeldGoals } from './held-goals'
 import { createManagerState } from './manager-state'
 import { normalizeNotify } from './notify'
 import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
@@ -107,6 +108,7 @@ export class TeamsService {
       get managers() {
         return document.value.managers
       },
+      heldGoals: new HeldGoals(deps, deps.log),
       bus: new TeamBus({
         persist: chatId => scheduleLogSave(this.context, chatId),
         onMessage: message => broadcast(this.context, message),

@@ -26,16 +26,9 @@ export interface Review {
   isStopped: boolean
 }
 
-export interface HeldGoal extends Goal {
-  /** What the pre-review has found. */
-  problem?: string
-}
-
 export interface RoundState {
   /** By team. One that has ended stays until the next replaces it. */
   rounds: Map<string, TeamRound>
-  /** By team: what the pre-review has held back, until the next message. */
-  heldGoals: Map<string, HeldGoal>
   /** By team. */
   reviews: Map<string, Review>
   /** These three by task. */
@@ -50,7 +43,6 @@ export interface RoundState {
 
 export const createRoundState = (): RoundState => ({
   rounds: new Map(),
-  heldGoals: new Map(),
   reviews: new Map(),
   waiters: new Map(),
   taskOwner: new Map(),

@@ -272,7 +272,7 @@ test('an interrupted round is given up for a new start, and a deleted team’s r
 })
 
 test.each(['按原要求执行', '"Run as is"'])(
-  'a goal that is held back runs as it was when the user says %s',
+  'a goal that is held back runs as it was when the user says %s, also after a kill',
   async words => {
     const team = await teamAtWork({ preReview: json({ ok: false, problem: '页数不合理' }) }, { preReview: true })
     const attachments = [{ name: '要求.txt', path: join(team.folder, '要求.txt') }]
@@ -280,6 +280,8 @@ test.each(['按原要求执行', '"Run as is"'])(
     expect(await team.say('同时写，然后改')).toMatchObject({ feedback: expect.stringContaining('逻辑可能冲突') })
     expect(await team.say('写九万页', { attachments })).toEqual({ preReview: true, feedback: '页数不合理' })
     expect(team.get().round).toBeNull()
+    await expect.poll(() => team.afterKill().context.heldGoals.get(team.id)?.text).toBe('写九万页')
+    await team.restart()
     expect(await team.run(words)).toMatchObject({ status: 'done', userText: '写九万页' })
     expect(team.askedOf('preReview')).toHaveLength(1)
     expect(team.askedOf('甲')[0]!.text).toContain('附件里的要求')

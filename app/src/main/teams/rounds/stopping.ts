@@ -81,7 +81,6 @@ export function leaveScope(context: TeamContext): void {
     endRound(context, round)
   }
   context.rounds.clear()
-  context.heldGoals.clear()
 }
 
 /** The runner's end stops its tasks. A round must not take that for its own end, or nothing would be left to resume. */

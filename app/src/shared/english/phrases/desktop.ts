@@ -61,6 +61,7 @@ export const desktop: Phrases = [
   ['群聊天记录', 'Chat of a team'],
   ['群任务进度', 'Round of a team'],
   ['群任务清单', 'Task list of a team'],
+  ['待确认的群任务', 'Goal of a team that waits for your word'],
   ['聊天接入设置', 'Chat bridge'],
   ['数据打不开', 'Your data cannot be opened'],
   [
