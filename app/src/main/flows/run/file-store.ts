@@ -7,7 +7,8 @@ import { isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { csvText } from '../../documents/csv-file'
-import { isCsv } from '../../documents/file-kinds'
+import { isCsv, isDocx } from '../../documents/file-kinds'
+import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { withOwnSeparators } from '../../model-loop/built-in/arguments'
 import { fillTpl, pickPath } from '../templates'
 import { isTyped, type RunState } from './state'
@@ -23,7 +24,7 @@ export async function storeFile(
   const picked = pickPath(result, file.contentPath)
   const isFile = received !== undefined && !file.contentPath
   try {
-    const content = isFile ? await readFile(received) : fileText(path, picked === undefined ? result : picked)
+    const content = isFile ? await readFile(received) : await contentFor(path, picked === undefined ? result : picked)
     const isLost = run.loop?.mode === 'for' && run.written.has(pathKey(path)) && !(await goesOnWith(path, content))
     await writeWholeFile(path, content)
     run.written.set(pathKey(path), { path, digest: digestOf(content) })
@@ -41,9 +42,10 @@ async function goesOnWith(path: string, content: string | Uint8Array): Promise<b
   return content.toString().includes(earlier.replace(/(?<![\s\]}])[\s\]}]+$/, ''))
 }
 
-function fileText(path: string, content: unknown): string {
+async function contentFor(path: string, content: unknown): Promise<string | Uint8Array> {
   if (isCsv(path)) return csvText(content)
-  return typeof content === 'string' ? content : JSON.stringify(content, null, 2)
+  const text = typeof content === 'string' ? content : JSON.stringify(content, null, 2)
+  return isDocx(path) ? renderDocxFromMd(text) : text
 }
 
 function placeOf(run: RunState, template: string): string {

@@ -16,6 +16,7 @@ import {
 } from '../../../../test/support/flows'
 import { memoryCommon } from '../../../../test/support/memory-common'
 import type { ModelRequest, Script } from '../../../../test/support/model-server'
+import { paragraphsOf } from '../../../../test/support/word'
 import { FlowsService } from '..'
 
 const taking = (param: string, nodeId: string, path = '') => ({ param, from: 'node', nodeId, path })
@@ -363,6 +364,15 @@ test('a path leads out of the folder only where the user has typed it so', async
   expect(await written('../typed.txt')).toBe(join(folder, 'typed.txt'))
   expect(await written('{{dir}}/a.txt', { dir: '..' })).toBe(join(folder, 'a.txt'))
   expect(await written('{{typed}}/b.txt', { dir: folder })).toBe(join(folder, 'typed', 'b.txt'))
+})
+
+test('a text that a step stores as a Word file is one', async () => {
+  const services = flowServices()
+  const store = { file: { path: '通知.docx', contentPath: 'text' } }
+  await services.runOnce([
+    toolNode('w', services.echo.id, { inputs: [fixed('text', '# 停水通知\n\n周三停水。')], store }),
+  ])
+  expect(paragraphsOf(join(services.out, '通知.docx'))).toEqual(['停水通知', '周三停水。'])
 })
 
 test('two items that write the same file are told, and a list that grows in one is not', async () => {
