@@ -100,6 +100,13 @@ test('a failed script answers with its code and its real output', async () => {
   })
 })
 
+test('of a workbook that another program holds, user and model learn what to do', async () => {
+  const path = write('out/费用.xlsx', '')
+  const script = write('a.py', "raise PermissionError(13, 'Permission denied', '费用.xlsx')")
+  const reason = expect.stringContaining('请先在那里关闭它')
+  expect(await run({ script })).toMatchObject({ success: false, path, reason, message: reason })
+})
+
 test('of a long output the end is kept; text of Chinese Windows can be read', async () => {
   const long = write('out/a.py', 'print("x" + "汉" * 120_000 + "结果")')
   const { stdout } = await run({ script: long })

@@ -2,9 +2,11 @@
 
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import type { DocumentAct, GuardRecord } from '../../../shared/guard'
 import { printedText } from '../../../system/encodings'
+import { fileTrouble } from '../../../system/file-trouble'
 import type { Command } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { type ProcessResult, runProcess } from '../../../system/processes'
@@ -38,6 +40,9 @@ export interface ScriptRunResult {
   wasEnded?: boolean
   /** How many deletions and moves the watchdog kept the script from, or let it do, and the first files that it left. */
   guard?: { mode: 'block' | 'warn'; skipped: number; allowed: number; left?: string[] }
+  /** A file that another program keeps from the script, and what its user can do. */
+  path?: string
+  reason?: string
   /** The step's document wasn't written, because somebody else has saved it. */
   changedByOthers?: true
 }
@@ -194,7 +199,19 @@ function answerOf(outcome: ProcessResult | { failure: string }, run: ScriptRun, 
   const exitCode = outcome.code ?? -1
   const success = exitCode === 0
   const ended = success ? '脚本执行成功（退出码 0）' : `脚本执行失败（退出码 ${exitCode}）`
-  return { success, message: inLines(ended, ...run.notes, report), script, exitCode, ...streams }
+  const denied = success ? undefined : deniedFile(streams.stderr, run)
+  const message = inLines(ended, denied?.reason ?? '', ...run.notes, report)
+  return { success, message, script, exitCode, ...streams, ...denied }
+}
+
+/** Python names a file that is open in Excel, but not why nobody may write it. */
+const DENIED = /^PermissionError: \[Errno 13\] [^:\n]+: (['"])([^\n]+)\1$/m
+
+function deniedFile(stderr: string, { cwd, workDir }: ScriptRun): { path: string; reason: string } | undefined {
+  const [, , printed] = DENIED.exec(stderr) ?? []
+  const path = printed && resolve(cwd ?? workDir, printed.replaceAll('\\\\', '\\'))
+  const reason = path && existsSync(path) && fileTrouble({ code: 'EACCES', path, name: '', message: '' })
+  return path && reason ? { path, reason } : undefined
 }
 
 /** The end of the output, where errors and results stand. */
