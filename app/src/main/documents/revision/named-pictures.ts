@@ -19,8 +19,11 @@ export function picturesNamedIn(text: string, folder: string): NamedPictures {
   const pictures = new PlacedPictures(folder)
   const [shown, missing, content]: string[][] = [[], [], []]
   // Between the marks of a pair, a line may begin behind one.
-  for (const [line] of text.matchAll(/!\[[^\]\n]*\]\([^\n]+\)(?=[ \t]*$)/gm)) {
-    const xml = pictures.place(pictureIn(line))
+  for (const each of text.split('\n')) {
+    const line = each.slice(Math.max(0, each.lastIndexOf('!['))).trimEnd()
+    const picture = pictureIn(line)
+    if (!picture) continue
+    const xml = pictures.place(picture)
     if (xml) content!.push(xml)
     ;(xml ? shown : missing)!.push(line)
   }
