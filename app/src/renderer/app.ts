@@ -1,6 +1,5 @@
 /** The page's main script. Modules that need each other are joined here. */
 
-import { openAgentsModal } from './agents/agents-modal'
 import {
   closeModal,
   confirmBox,
@@ -22,7 +21,6 @@ import { loadModels } from './connections/chat-models-modal'
 import type { EditorOptions } from './flows/parts'
 import { openKbModal } from './knowledge/documents-modal'
 import { bindSkdevResultButtons, skillDevFunctions } from './skills/development'
-import { openSkillsModal } from './skills/skills-modal'
 import { bootstrap } from './startup'
 import { openAskPanel, renderAskPanel } from './tasks/ask-panel'
 import {
@@ -35,8 +33,6 @@ import {
   watchChat,
 } from './tasks/chat'
 import { renderTaskList, watchTaskPanel } from './tasks/panel'
-import { openTeamsModal } from './teams/teams-modal'
-import { openToolsModal } from './tools/tools-modal'
 
 /** For the window's other scripts. */
 const windowFunctions = {
@@ -71,10 +67,6 @@ window.openFlowTestModal = () => toast('测试台没加载成功：请重启软�
 
 offerPageFunctions({
   loadModels,
-  openAgentsModal,
-  openTeamsModal,
-  openToolsModal,
-  openSkillsModal,
   ...skillDevFunctions,
 
   activateTask,

@@ -1,12 +1,6 @@
 /** What is called by name, because importing it would close a circle. All else is imported. */
 
 interface PageFunctions {
-  /** With the skills that the page knows. */
-  openSkillsModal(): unknown
-  openToolsModal(): unknown
-  openAgentsModal(): unknown
-  openTeamsModal(): unknown
-
   /** Reads the connections anew, for everything that shows them. Answers the list that is now in `state.models`. */
   loadModels(): Promise<unknown>
 

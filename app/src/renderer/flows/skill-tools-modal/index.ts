@@ -9,7 +9,6 @@ import {
   API,
   answerOf,
   button,
-  callPage,
   closeModal,
   confirmBox,
   forgetEdits,
@@ -26,6 +25,7 @@ import {
   whileBusy,
   whileReading,
 } from '../../common'
+import { openToolsModal } from '../../tools/tools-modal'
 import { unlessMovedOn } from '../parts'
 import { convert, convertAll, programsPanel } from './programs'
 import { copyAddress, makeTool, scanArea } from './scan'
@@ -120,7 +120,7 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
       forgetEdits(mask)
       await showInstruction(skillName, mask)
     },
-    tools: () => callPage('openToolsModal'),
+    tools: openToolsModal,
     clear: async () => {
       if (!(await clearNodes(skillName))) return
       nodes.length = 0
