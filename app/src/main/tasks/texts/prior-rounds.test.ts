@@ -11,7 +11,7 @@ const step = (round: number, agentName: string, output: string, ended: Partial<L
 test('the earlier rounds are told with requests, results and what went wrong', () => {
   const steps = [
     step(1, '甲', '大纲'),
-    step(1, '乙', '写到一半', { status: 'stopped', error: '用户手动停止' }),
+    step(1, '乙', '写到一半', { status: 'stopped', error: '用户手动停止', isTextOnly: true }),
     step(2, '', '', { status: 'failed', error: '余额不足' }),
     step(2, '丙', ' '),
   ]
@@ -23,6 +23,7 @@ test('the earlier rounds are told with requests, results and what went wrong', (
 
 【乙】该步未成功（已停止）：用户手动停止
 写到一半
+（↑ 这段正文没有写完。要继续写它时，请从头写出完整正文，已有的部分照抄）
 
 ---
 

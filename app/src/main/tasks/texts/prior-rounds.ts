@@ -106,11 +106,14 @@ function requestOf({ roundMsgs, message }: Pick<LiveTask, 'roundMsgs' | 'message
   return requests[round - 1] ?? (round === 1 ? message : '')
 }
 
-function describeStep({ agentName, status, error, output }: LiveStep): string {
+/** The last answer alone is the result that people read and export. */
+const UNFINISHED_TEXT = '\n（↑ 这段正文没有写完。要继续写它时，请从头写出完整正文，已有的部分照抄）'
+
+function describeStep({ agentName, status, error, output, isTextOnly }: LiveStep): string {
   const heading = `【${agentName || '步骤'}】`
   const result = output.trim() ? `\n${output}` : ''
   if (status !== 'done' && error) {
-    return `${heading}该步未成功（${status === 'stopped' ? '已停止' : '失败'}）：${error}${result}`
+    return `${heading}该步未成功（${status === 'stopped' ? '已停止' : '失败'}）：${error}${result}${result && isTextOnly ? UNFINISHED_TEXT : ''}`
   }
   return heading + (result || '（无文本输出）')
 }
