@@ -108,13 +108,15 @@ export async function askBeside(
   system: string,
   question: string,
 ): Promise<string> {
+  // A stop ends it, also where the step's work hasn't begun.
+  step.abortController ??= new AbortController()
   try {
     const { text, usage } = await askOnce({
       modelConfig: connection ?? context.deps.models.getActive(),
       dsh: context.deps.dsh,
       system,
       user: `用户的要求：\n${truncate(place.wish, SHOWN)}\n\n${question}`,
-      signal: step.abortController?.signal,
+      signal: step.abortController.signal,
       timeoutMs: 60_000,
     })
     if (usage) step.tokens = addCost(step.tokens, reportedCost(usage))
