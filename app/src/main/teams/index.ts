@@ -18,7 +18,8 @@
  * place in the team's record, `round-chat.ts` its voice and `round-state.ts` what all rounds share. `orders.ts` knows
  * which words of the user are an order, for teams and groups, window and phone; what any other message is about is said
  * by a manager who has seen the work (`rounds/follow-up.ts`, `rounds/adjustment.ts`, `dispatch/analysis.ts`). What isn't
- * clear in a manager's reply is asked for once more (`calls/asking-back.ts`), and never counts as a success.
+ * clear in a manager's reply is asked for once more (`calls/asking-back.ts`), and never counts as a success; what isn't in
+ * a member's, too (`calls/asking-member.ts`). `held-goals.ts` has what waits for the user before its round begins.
  * `able-members.ts` knows who can work now. `records.ts` checks and builds teams, `team-store.ts` keeps the document,
  * `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to
  * group robots (`notify.ts`), each of which has its `robot-queue.ts`.

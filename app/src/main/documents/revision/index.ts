@@ -20,7 +20,7 @@ import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
 export { CHANGES_HERE, passageAsked, passagesAsked, passagesIn } from './passage-forms'
-export { type Wanted, wantsApart } from './wish'
+export type { Wanted } from './wish'
 
 /** `wish` is what the user wants changed. */
 function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {

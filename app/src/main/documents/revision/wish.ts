@@ -27,20 +27,12 @@ const clausesOf = (wish: string): string[] =>
 /** A version may lack something of the text. */
 const wantsLess = (wish: string): boolean => [GONE, SHORTER, ANEW, ONLY].some(kind => kind.test(wish))
 
-/** A text of its own that is made of the document. */
-const APART =
-  /(?<![改重])(?:写|拟|起草|生成|做|出)一?[份封篇张]|[成为写做出列给].{0,12}(?:摘要|概要|要点|提纲|简介|综述)|(?:总结|概括|归纳|浓缩)(?:一下|[成出为这该本第])|\b(?:write|draft) (?:an?|me)\b|summari[sz]e/i
-const TRANSLATED = /翻译|译[成为]|\btranslat/i
-
 const QUOTATION = /[“"「『‘]([^”"」』’]{1,200})[”"」』’]/g
 /** As many characters in a row are no coincidence. Letters say less. */
 const QUOTED = 6
 const HAN = /\p{Script=Han}/u
 
 const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '')
-
-/** Whether a text of its own is wanted, such as a summary or a translation. In doubt the document itself is meant. */
-export const wantsApart = (wish: string): boolean => (APART.test(wish) || TRANSLATED.test(wish)) && !MORE.test(wish)
 
 /** In the user's words, or with what else is known. */
 export type Wanted =

@@ -231,6 +231,7 @@ test.each([
   const team = await withBook()
   Object.assign(team.answers, {
     plan: planOf('丙', {}, { 丙: { task, deliverables: ['新稿.docx'] } }),
+    again: ['1'],
     丙: ({ folder }: Asked) => {
       writeDocx(join(folder, '新稿.docx'), text)
       return ['已完成']
@@ -250,6 +251,7 @@ test.each([{ makes: 'apart' }, {}])(
     agents.save({ ...agents.list().find(({ name }) => name === '丁')!, skillIds: [] })
     Object.assign(team.answers, {
       plan: planOf('丁', {}, { 丁: { task: '写一页摘要', ...planned, deliverables: ['摘要.docx'] } }),
+      again: ['1'],
       丁: ['滨江路项目工期 540 天，水泵单价 4200 元。'],
     })
     const row = await team.run('给它写一页摘要')
@@ -258,7 +260,8 @@ test.each([{ makes: 'apart' }, {}])(
     expect(readFileSync(team.book).equals(before)).toBe(true)
     expect(team.askedOf('丁')[1]!.text).toContain('汛期水位每天观测两次')
 
-    Object.assign(team.answers, { plan: planOf('丙'), 丙: saves('丙.md', markdownOf('丙').replace(BEFORE, AFTER)) })
+    const chapter = saves('丙.md', markdownOf('丙').replace(BEFORE, AFTER))
+    Object.assign(team.answers, { plan: planOf('丙'), 丙: chapter, again: ['none'] })
     expect((await team.run('单价更新为 4600')).finalFile).toBe(team.book)
     expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK))
   },

@@ -134,7 +134,7 @@ test.each<[string, Reply, string, Reply, string]>([
 })
 
 test('a new task leaves the last result alone, in each manner; what nobody can tell is told', async () => {
-  const team = await teamAtWork({ plan: planOf('甲') })
+  const team = await teamAtWork({ plan: planOf('甲', {}, { 甲: { makes: 'chapter' } }) })
   const { finalFile } = await team.run(GOAL)
   const { teams } = team.services()
   for (const [manner, reply] of manners({ type: 'new' }, { type: 'modify' })) {

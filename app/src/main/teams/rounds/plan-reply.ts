@@ -3,7 +3,7 @@
 import { fieldsOf, isRecord } from '../../../shared/json'
 import type { TeamRecord } from '../../../shared/teams'
 import { type Choice, choiceIn, clearChoice, givenFor } from '../../../system/choices'
-import { inWords, itemAtPlace, type JsonObject, textsIn } from '../../../system/model-replies'
+import { inWords, itemAtPlace, type JsonObject, textsIn, withoutThoughts } from '../../../system/model-replies'
 import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
 import { cleanContractFileName } from '../delivery/file-names'
@@ -133,18 +133,34 @@ const MAKES: Choice<Makes> = {
 
 const saidOfMakes = (entry: JsonObject): string => textsIn(givenFor(entry, MAKES)).join()
 
+type Ask = (question: string) => Promise<string>
+
 /** Asks for the first wording that isn't clear, for all who have it: a plan may cost no more than one second question. */
-export async function withClearMakes(
-  reply: JsonObject,
-  ask: (question: string) => Promise<string>,
-): Promise<JsonObject> {
+export async function withClearMakes(reply: JsonObject, ask: Ask, { isChange = false } = {}): Promise<JsonObject> {
   const entries = entriesIn(reply)
   const unclear = entries.find(entry => saidOfMakes(entry) && !choiceIn(saidOfMakes(entry), MAKES.words))
-  if (!unclear) return reply
+  if (!unclear) return isChange ? withApart(reply, ask) : reply
   const { word: makes } = await clearChoice(unclear, MAKES, ask)
   const isMeant = (entry: JsonObject) => makes && saidOfMakes(entry) === saidOfMakes(unclear)
   return { ...reply, assignments: entries.map(entry => (isMeant(entry) ? { ...entry, makes } : entry)) }
 }
+
+/** A plan that leaves out what a summary or a translation is must not bring it into the document that it is made of. */
+async function withApart(reply: JsonObject, ask: Ask): Promise<JsonObject> {
+  const entries = entriesIn(reply)
+  const open = entries.filter(entry => !saidOfMakes(entry) && !saysChanges(entry))
+  if (open.length === 0) return reply
+  const question =
+    '下面哪几项是以上一轮的交付文件为依据另做一份文件（例如摘要、翻译、汇报稿），而不是改动它？' +
+    `只回答这几项的序号；都是改动它，就只回答 none。\n${numberedLines(open.map(taskOf))}`
+  const answer = withoutThoughts(await ask(question).catch(() => '')).trim()
+  const numbers = answer.split('\n').at(-1)!.match(/\d+/g) ?? []
+  const apart = numbers.flatMap(number => open[Number(number) - 1] ?? [])
+  return { ...reply, assignments: entries.map(entry => (apart.includes(entry) ? { ...entry, makes: 'apart' } : entry)) }
+}
+
+/** Only a list says that there are none: many models fill each field with something. */
+const saysChanges = ({ changes }: JsonObject): boolean => Array.isArray(changes) || textsIn(changes).length > 0
 
 /** Who is taken to write a chapter, as nobody could say otherwise. */
 const takenForChapters = (team: TeamRecord, reply: JsonObject): string => {
@@ -156,15 +172,12 @@ const takenForChapters = (team: TeamRecord, reply: JsonObject): string => {
 
 function readAssignment(team: TeamRecord, entry: JsonObject, position: number, dependsOn: string[]): PlannedAssignment {
   const makes = choiceIn(givenFor(entry, MAKES), MAKES.words)
-  const changes = textsIn(entry.changes)
-  // Only a list says that there are none: many models fill each field with something.
-  const isTold = Array.isArray(entry.changes) || changes.length > 0
   return {
     id: `a_${randomHex(8)}_${position}`,
     memberId: resolveMember(team, entry.memberId),
     task: taskOf(entry),
     ...(makes && { makes }),
-    ...(isTold && { changes }),
+    ...(saysChanges(entry) && { changes: textsIn(entry.changes) }),
     dependsOn,
     deliverables: fileNamesIn(entry.deliverables),
     scope: said(entry.scope),

@@ -2,7 +2,6 @@
 import type { TeamPolicy } from '../../../shared/teams'
 import { readObject } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
-import { wantsApart } from '../../documents/revision'
 import { ableTeam } from '../able-members'
 import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
@@ -88,7 +87,8 @@ async function pmDecompose(
   const { text, reply: written } = isPlan(second.reply) ? second : first
   const isAskedTwice = second !== first
   const askAgain = askBack(context, round, '任务拆解', text)
-  const reply = isPlan(written) && !isAskedTwice ? await withClearMakes(written, askAgain) : written
+  const isChange = Boolean(round.prevHistory?.finalFile)
+  const reply = isPlan(written) && !isAskedTwice ? await withClearMakes(written, askAgain, { isChange }) : written
   const quoted = `原始输出：${truncate(text, 800)}`
   if (!isPlan(reply)) {
     throw new Error(
@@ -98,14 +98,5 @@ async function pmDecompose(
   }
   const plan = readPlan(team(), reply, answered)
   if (plan.assignments.length === 0) throw new Error(`项目经理拆解出的子任务没有一条能对应到本群主业务Agent。${quoted}`)
-  if (round.prevHistory?.finalFile) nameApart(plan, round.userText)
   return plan
-}
-
-/** A plan that leaves out what a summary or a translation is must not bring it into the document that it is made of. */
-function nameApart({ assignments }: TeamPlan, goal: string): void {
-  for (const assignment of assignments) {
-    const isOpen = !assignment.makes && !assignment.changes
-    if (isOpen && [goal, assignment.task].every(wantsApart)) assignment.makes = 'apart'
-  }
 }
