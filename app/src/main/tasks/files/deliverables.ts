@@ -4,8 +4,10 @@
  */
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { backendHome } from '../../../system/folders'
 import { namesIn, statOf } from '../../../system/lenient-files'
 import { isBelow } from '../../../system/paths'
+import { clamp, errorText } from '../../../system/util'
 import { SCREEN_RECORDER } from '../../guard/known-skills'
 
 const MEDIA_RE = /\.(mp4|mov|mkv|avi|wmv|flv|m4v|webm|mp3|wav|m4a|flac|aac)$/i
@@ -15,20 +17,26 @@ const WARNING = '\u26A0\uFE0F'
 
 interface MediaEntry {
   name: string
+  path: string
   mb: number
   mtime: number
 }
 
 interface RecorderEntry extends Omit<MediaEntry, 'mtime'> {
+  at: string
   seconds: number
+  session: string
 }
 
 interface DeliverReport {
-  /** So many media files are new there. */
-  scanned: number
-  /** Those that nobody has mentioned, the newest first. */
+  dir: string
+  ok: boolean
+  /** The newest of those that nobody has mentioned. */
   unexpected: MediaEntry[]
+  unexpectedTotal: number
   recorderHits: RecorderEntry[]
+  scanned: number
+  error?: string
 }
 
 interface DeliverOptions {
@@ -37,20 +45,29 @@ interface DeliverOptions {
   sinceMs?: number
   /** Everything that was asked for and said about the result. */
   manifestText?: string
-  sessionsRoot: string
+  maxReport?: number
+  sessionsRoot?: string
 }
 
 /** Where the screen recorder keeps its sessions. */
-export const recorderSessionsRoot = (skillsDir: string): string =>
+export const recorderSessionsRoot = (skillsDir = join(backendHome({}), 'skills')): string =>
   join(skillsDir, SCREEN_RECORDER.skill, SCREEN_RECORDER.sessionsFolder)
 
+/** Never fails. */
 export async function checkDeliverables(options: DeliverOptions): Promise<DeliverReport> {
-  const { dir, sinceMs = 0, manifestText = '', sessionsRoot } = options
-  const media = await listRecentMedia(dir, sinceMs)
-  return {
-    scanned: media.length,
-    unexpected: media.filter(({ name }) => !mentionedIn(name, manifestText)),
-    recorderHits: await findRecorderDeliveries(dir, sinceMs, sessionsRoot),
+  const { dir, sinceMs = 0, manifestText = '', maxReport, sessionsRoot } = options
+  const report: DeliverReport = { dir, ok: !!dir, unexpected: [], unexpectedTotal: 0, recorderHits: [], scanned: 0 }
+  if (!dir) return report
+  try {
+    const media = await listRecentMedia(dir, sinceMs)
+    const unmentioned = media.filter(({ name }) => !mentionedIn(name, manifestText))
+    report.scanned = media.length
+    report.unexpectedTotal = unmentioned.length
+    report.unexpected = unmentioned.slice(0, clamp(maxReport, 1, 20, 5))
+    report.recorderHits = await findRecorderDeliveries(dir, sinceMs, sessionsRoot || recorderSessionsRoot())
+    return report
+  } catch (error) {
+    return { ...report, ok: false, error: errorText(error) }
   }
 }
 
@@ -62,9 +79,10 @@ const megabytes = (size = 0): number => Math.round((10 * size) / 1_048_576) / 10
 async function listRecentMedia(dir: string, sinceMs: number): Promise<MediaEntry[]> {
   const entries: MediaEntry[] = []
   for (const name of await namesIn(dir)) {
-    const status = MEDIA_RE.test(name) && !/^[_.-]/.test(name) ? await statOf(join(dir, name)) : undefined
+    const path = join(dir, name)
+    const status = MEDIA_RE.test(name) && !/^[_.-]/.test(name) ? await statOf(path) : undefined
     if (status?.isFile() && status.mtimeMs + SLACK_MS >= sinceMs) {
-      entries.push({ name, mb: megabytes(status.size), mtime: status.mtimeMs })
+      entries.push({ name, path, mb: megabytes(status.size), mtime: status.mtimeMs })
     }
   }
   return entries.sort((one, other) => other.mtime - one.mtime)
@@ -83,10 +101,11 @@ async function findRecorderDeliveries(dir: string, sinceMs: number, sessionsRoot
       .catch(() => undefined)
     const path = state?.delivered_to
     if (typeof path !== 'string' || !isBelow(dir.toLowerCase(), path.toLowerCase())) continue
+    const at = String(state.created_at ?? '')
     // A time that can't be read is before nothing.
-    if (Date.parse(String(state.created_at).replace(' ', 'T')) < sinceMs - SLACK_MS) continue
+    if (Date.parse(at.replace(' ', 'T')) < sinceMs - SLACK_MS) continue
     const mb = megabytes((await statOf(path))?.size)
-    entries.push({ name: basename(path), mb, seconds: Number(state.duration) || 0 })
+    entries.push({ name: basename(path), path, mb, at, seconds: Number(state.duration) || 0, session })
   }
   return entries
 }
@@ -101,20 +120,17 @@ function recorderLines({ recorderHits }: DeliverReport): string[] {
     `  · ${name}（${mb ? `${mb} MB` : ''}${seconds ? `，录制 ${Math.round(seconds)} 秒` : ''}）`
   return [
     `${WARNING} 交付前检查：本轮期间【录屏技能】往本任务文件夹里自动交付了 ${recorderHits.length} 个录屏文件，它不是本任务的交付物：`,
-    ...recorderHits.slice(0, MOST_NAMED).map(line),
+    ...recorderHits.slice(0, 5).map(line),
     '  这些文件是录屏技能录下的电脑画面，不是成片的一部分，可直接删除，不影响任何成果文件。',
   ]
 }
 
-const MOST_NAMED = 5
-
-function unmentionedLines({ unexpected }: DeliverReport): string[] {
-  const total = unexpected.length
-  if (total === 0) return []
-  const onlySome = total > MOST_NAMED ? `（下列只列最近 ${MOST_NAMED} 个）` : ''
+function unmentionedLines({ unexpected, unexpectedTotal }: DeliverReport): string[] {
+  if (unexpected.length === 0) return []
+  const onlySome = unexpectedTotal > unexpected.length ? `（下列只列最近 ${unexpected.length} 个）` : ''
   return [
-    `${WARNING} 交付前检查：本任务文件夹里有 ${total} 个视频/音频文件没有出现在交付说明里${onlySome}：`,
-    ...unexpected.slice(0, MOST_NAMED).map(({ name, mb }) => `  · ${name}${mb ? `（${mb} MB）` : ''}`),
+    `${WARNING} 交付前检查：本任务文件夹里有 ${unexpectedTotal} 个视频/音频文件没有出现在交付说明里${onlySome}：`,
+    ...unexpected.map(({ name, mb }) => `  · ${name}${mb ? `（${mb} MB）` : ''}`),
     '  如果其中有不是你要求的产物，可直接删除；成果文件不会因此受影响（本检查只提示，不删除任何文件）。',
   ]
 }

@@ -14,7 +14,7 @@ export async function reportStrayMedia({ deps, log }: RunContext, { task, outDir
     })
     if (!hasFindings(report)) return
     const text = describeReport(report)
-    task.deliverCheck = { text, unexpected: report.unexpected.length, recorder: report.recorderHits.length }
+    task.deliverCheck = { text, unexpected: report.unexpectedTotal, recorder: report.recorderHits.length }
     log(`[deliver-check] ${text.replaceAll('\n', ' | ')}`)
     deps.emit('task', { taskId: task.id, stepIndex: -1, deliverCheck: task.deliverCheck })
   } catch (error) {

@@ -55,9 +55,9 @@ export async function postDeliverCheck(context: TeamContext, round: TeamRound, {
       manifestText: mentioned.join('\n'),
       sessionsRoot: recorderSessionsRoot(context.deps.skills.dshSkillsDir()),
     })
-    const { scanned, unexpected, recorderHits } = report
+    const { dir, scanned, unexpectedTotal, recorderHits } = report
     context.log(
-      `[deliver-check] 群「${teamOf(context, round).name}」dir=${round.outDir} 媒体文件=${scanned} 契约外=${unexpected.length} 录屏交付=${recorderHits.length}`,
+      `[deliver-check] 群「${teamOf(context, round).name}」dir=${dir} 媒体文件=${scanned} 契约外=${unexpectedTotal} 录屏交付=${recorderHits.length}`,
     )
     if (hasFindings(report)) systemSays(context, round, describeReport(report), { deliverCheck: true })
   } catch (error) {
