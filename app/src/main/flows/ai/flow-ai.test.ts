@@ -107,6 +107,29 @@ test('nor is the first step of a reply that names no entry and lists its steps b
   expect(plan).toMatchObject({ entryId: 'a', edges: links('a.out>b', 'b.out>c'), warnings: [] })
 })
 
+test('what a step is given may be written as a flow stores it, and a period of time is none of that', async () => {
+  const period = { from: '5月', to: '6月' }
+  const { plan } = await planned({
+    nodes: [
+      { key: 'a', tool: 'echo', args: { text: period }, store: { vars: [{ name: '期间', path: 'text' }] } },
+      {
+        key: 'b',
+        tool: 'echo',
+        args: { text: { from: 'node', nodeId: 'a' }, more: { from: 'input', inputName: '部门' } },
+      },
+    ],
+  })
+  expect(plan.nodes).toMatchObject([
+    { inputs: [{ from: 'const', value: JSON.stringify(period) }], store: { vars: [{ name: '期间', path: 'text' }] } },
+    {
+      inputs: [
+        { from: 'node', nodeId: 'a' },
+        { from: 'input', inputName: '部门' },
+      ],
+    },
+  ])
+})
+
 test.each([
   ['我不会', '模型返回的不是标准 JSON，没能读出编排图'],
   [{ nodes: 'x' }, '模型没有给出任何步骤'],

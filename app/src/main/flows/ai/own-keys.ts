@@ -17,7 +17,7 @@ const OTHER_NAMES: Translations = {
   args: 'params 参数',
   store: '存储 存为 保存',
   set: '设置 赋值 变量列表',
-  value: '值 内容',
+  value: 'tpl content 值 内容',
   cond: 'condition 条件 判断条件',
   left: 'variable var subject 左边 左侧 变量 字段',
   op: 'operator comparator comparison 运算符 操作符 比较符 比较 比较方式',

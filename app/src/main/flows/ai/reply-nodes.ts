@@ -104,12 +104,28 @@ function inputsFor(tool: ToolView, args: Fields, which: string, reading: Reading
     questions.push(`${which}的必填参数 ${open.join('、')} 用户没说值，已放成「用户输入」，请在画布上确认`)
   }
   return [
-    ...given.flatMap(({ value, param }) => (param ? { param, ...sourceOf(value, reading) } : [])),
+    ...given.flatMap(({ value, param }) => (param ? { param, ...sourceOf(value, param, reading) } : [])),
     ...open.map((param): FlowParamBinding => ({ param, from: 'input', inputName: nameOf(param) })),
   ]
 }
 
-function sourceOf(value: unknown, { nameOf, produced }: Reading): Omit<FlowParamBinding, 'param'> {
+const upstream = ({ nodeId, key, path }: Fields) =>
+  ({ from: 'node', nodeId: textOrJson(nodeId || key), path: cutTo(path, 120) }) as const
+
+function sourceOf(value: unknown, param: string, { nameOf, produced }: Reading): Omit<FlowParamBinding, 'param'> {
+  const given = fieldsOf(value)
+  // As a flow stores it. A period of time has other words under this name.
+  switch (given.from) {
+    case 'input':
+      return { from: 'input', inputName: nameOf(given.inputName || given.name || param) }
+    case 'var':
+    case 'prev':
+      return { from: 'var', value: textOrJson(given.value || given.path) }
+    case 'node':
+      return upstream(given)
+    case 'const':
+      return { from: 'const', value: textOrJson(given.value) }
+  }
   const text = textOrJson(value)
   const reference = wholeVar(text.trim())
   if (!reference) return { from: 'const', value: text }
@@ -123,9 +139,7 @@ const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
   const set = fewest(given.set ?? [], VARS_PER_NODE, which, reading)
     .map((item): FlowVariable => {
       const name = reading.nameOf(item.name, '')
-      // As it was shown to a model that repairs the flow.
-      if (item.from === 'node')
-        return { name, from: item.from, nodeId: textOrJson(item.nodeId), path: cutTo(item.path, 120) }
+      if (item.from === 'node') return { name, ...upstream(item) }
       return {
         name,
         from: 'value',

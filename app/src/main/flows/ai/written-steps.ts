@@ -1,6 +1,6 @@
 /** One step of a model's drawing, in one form, whichever its model has given it. */
 import type { FlowGraph, LoopNode, NodeKind } from '../../../shared/flows'
-import { isRecord, textOrJson } from '../../../shared/json'
+import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
 import { choiceIn, type Words } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
 import { inputNames, namesMadeBy } from '../inputs'
@@ -23,7 +23,7 @@ export interface Step extends Fields {
 
 export const labelIn = ({ label, name }: Fields): string => cutTo(label || name, 60)
 
-const KIND_WORDS: Words<NodeKind> = {
+const KIND_ALIAS: Words<NodeKind> = {
   tool: 'tools|工具|调工具|调用工具|function|fn|action',
   vars: 'var|variable|variables|set|变量|变量组装|变量赋值|变量处理|变量追加',
   branch: 'if|cond|condition|分支|条件|条件分支|判断',
@@ -32,7 +32,7 @@ const KIND_WORDS: Words<NodeKind> = {
 }
 
 /** Any other word, or none, stands for a call of a tool: most steps are one. */
-const kindMeant = (given: unknown): NodeKind => choiceIn(textOrJson(given).replace(/\s/g, ''), KIND_WORDS) ?? 'tool'
+const kindMeant = (given: unknown): NodeKind => choiceIn(textOrJson(given).replace(/\s/g, ''), KIND_ALIAS) ?? 'tool'
 
 const FORMATS = { text: '文本', json: '' }
 const MODES = { for: '遍历|逐个|逐项|foreach|each', times: '次数|固定次数|count', while: '条件' }
@@ -52,10 +52,14 @@ const pairsIn = (given: unknown): Fields[] | undefined =>
 const isPair = (given: unknown): boolean => isRecord(given) && Boolean(given.name) && given.value !== undefined
 
 const FORMS: Record<NodeKind, (given: Fields) => Fields> = {
-  tool: ({ args, store }) => ({
-    args: args && Object.fromEntries((pairsIn(args) ?? []).map(({ name, value }) => [inWords(name), value])),
-    store: pairsIn(store)?.map(({ name, path, value }) => ({ name, path: path ?? value })),
-  }),
+  tool: ({ args, store }) => {
+    const { vars } = fieldsOf(store)
+    const stored = pairsIn(Array.isArray(vars) ? vars : store)
+    return {
+      args: args && Object.fromEntries((pairsIn(args) ?? []).map(({ name, value }) => [inWords(name), value])),
+      store: stored?.map(({ name, path, field, value }) => ({ name, path: path ?? field ?? value })),
+    }
+  },
   vars: ({ set, vars, name, value }) => {
     const given = set || vars || (value !== undefined && { name, value })
     return { set: pairsIn(isPair(given) ? [given] : given) }
