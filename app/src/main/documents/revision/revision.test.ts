@@ -541,6 +541,16 @@ test('so do two who have changed a row each of a table that has nothing but figu
 const KEY = '答案\n\n1. B\n2. C\n3. B\n4. √\n5. ×\n'
 const STEPS = '- [ ] 采购\n- [x] 验收\n'
 const FILES = '# 资料管理办法\n\n## 资料收集\n\n每月交资料。\n\n## 资料借阅\n\n借阅要登记。\n'
+const TERMS = [
+  '甲方按月供货',
+  '乙方当日验收',
+  '货款三十日内付清',
+  '逾期交货须付违约金',
+  '争议提交仲裁',
+  '合同自签字起生效',
+]
+  .map((term, at) => `${at + 1}. ${term}。\n`)
+  .join('')
 const RANKS = '| 姓名 | 分 |\n| --- | --- |\n| 王芳 | 81 |\n| 李强 | 92 |\n'
 
 test.each([
@@ -568,6 +578,13 @@ test.each([
     '“钥匙交门卫”这句删掉，改写成巡查',
     '每月检查一次。每晚巡查。\n\n出库要登记。\n\n夜间关灯。',
     '每月检查一次。每晚巡查。\n\n出库要登记。\n\n借阅要签字。\n\n夜间关灯。\n',
+  ],
+  [
+    'the numbers behind an item that is gone, though the items before it were left out',
+    TERMS,
+    '删除第5条',
+    '4. 逾期交货须付违约金。\n5. 合同自签字起生效。',
+    TERMS.replace(/5\. .*\n6/, '5'),
   ],
   [
     'the order of rows',
