@@ -102,7 +102,7 @@ function rewordMatched(both: Compared, { reworded, removed, added, order, unplac
     else if (line.exact !== now.exact || line.number !== now.number) slips.push([at, own])
   }
   // Models are careless with marks: these count where the wish speaks of them, or when they are all that has changed.
-  const isSaid = (own: number) => wish.quotes(both.old[own]!)
+  const isSaid = (own: number) => both.quoted.includes(own)
   const said = slips.filter(([, own]) => isSaid(own))
   const others = reworded.size === 0 ? slips : []
   const meant = new Set(isWording && ![...reworded.keys()].some(isSaid) ? (said.length > 0 ? said : others) : [])
