@@ -61,11 +61,15 @@ export class Compared {
 
   private _worthIn(said: readonly number[], worthOf: (own: number, index: number) => number) {
     const meant = this._wish.meantIn(this.old, this.sections)
+    const quoted = new Set(this.quoted)
+    // Where the wish quotes a line, a number alone makes no other one the line that is meant.
+    const isKnown = (own: number, at: number) =>
+      quoted.size === 0 || quoted.has(own) || likeness({ ...this.old[own]!, number: '' }, this.new[at]!) >= ALIKE
     return (own: number, index: number): number => {
       const at = said[index]!
       const worth = worthOf(own, index)
-      if (worth === 0 || !(this._isSame(own, at) || this.maybeReworded(own, at))) return 0
-      return worth + (meant.has(own) ? MEANT : 0)
+      const isMatch = worth > 0 && (this._isSame(own, at) || (this.maybeReworded(own, at) && isKnown(own, at)))
+      return isMatch ? worth + (meant.has(own) ? MEANT : 0) : 0
     }
   }
 
@@ -73,9 +77,6 @@ export class Compared {
   maybeReworded(own: number, at: number): boolean {
     const [line, now] = [this.old[own]!, this.new[at]!]
     if (!isSameKind(this.lines[own]!, this.version[at]!)) return false
-    // Where the wish quotes a line, a number alone makes no other one the line that is meant.
-    if (this.quoted.length > 0 && !this.quoted.includes(own) && likeness({ ...line, number: '' }, now) < ALIKE)
-      return false
     // "夜班值班员…" is one more line beside "早班值班员…", and no other wording of that.
     return (
       !this._wish.isOnlyMore ||

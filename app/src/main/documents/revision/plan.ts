@@ -87,7 +87,7 @@ function rewordMatched(both: Compared, { reworded, removed, added, order, unplac
   const reword = ([at, own]: readonly [number, number]) => {
     // It may be a new wording of another line.
     if (both.unsure.has(at)) unplaced.push(at)
-    else if (!wish.isAnew && !wish.isOtherwise && both.hasOnlyLabelOf(own, at)) {
+    else if (!(wish.isAnew || wish.isLess || wish.isOtherwise) && both.hasOnlyLabelOf(own, at)) {
       // "参会人：王五" may go for the names that stand there, or come to them.
       added.set(own, [at, ...(added.get(own) ?? [])])
       kept.push(own)
