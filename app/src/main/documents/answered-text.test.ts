@@ -33,6 +33,7 @@ test.each([
 
 const DRAFTED = `我先起草。\n${TEXT}\n不对，重写。\n\n${TEXT}\n可以吗？`
 const WHOLE = `好的，以下是通知：\n${TEXT}`
+const LETTER = '王女士：\n水泵运输受损。\n3-4 个工作日内重发。\n运费由我方承担。\n附件：无'
 
 test.each([
   [WHOLE, '2-6', TEXT],
@@ -46,6 +47,9 @@ test.each([
   [WHOLE, '抱歉，我无法协助。', TEXT],
   ['都写好了，请查收。', 'none（没有正文）', ''],
   ['请提供合同全文，我再修改。', '没有正文。', ''],
+  // These haven't understood the question.
+  [LETTER, LETTER, LETTER],
+  [LETTER, '3-4个工作日', LETTER],
 ])('%j, of which the model says "%s", holds %j', async (answer, reply, text) => {
   expect(await documentMeant(answer, async () => reply)).toBe(text)
 })

@@ -58,9 +58,9 @@ export async function linesMeant(
   ask: (question: string) => Promise<string>,
 ): Promise<string | undefined> {
   const lines = answer.trim().split('\n')
-  const reply = await ask(questionOn(lines)).catch(() => '')
+  const reply = withoutLinesOf(lines, withoutThoughts(await ask(questionOn(lines)).catch(() => '')))
   if (answeredChoice(reply, NO_TEXT)) return ''
-  const text = linesNamed(lines, withoutThoughts(reply)).join('\n')
+  const text = linesNamed(lines, reply).join('\n')
   // A draft may stand before it. Whoever names still less has miscounted.
   return 3 * text.length < answer.length ? undefined : text
 }
@@ -78,11 +78,21 @@ function questionOn(lines: readonly string[]): string {
   )
 }
 
-const RANGE = /(?<!\d)(\d{1,6})行?(?:[-–—~～至到]|to)第?(\d{1,6})/g
+/** Some give the text back in place of an answer, and "附件：无" in it says nothing of its lines. */
+function withoutLinesOf(lines: readonly string[], reply: string): string {
+  const own = new Set(lines.flatMap(line => [line.trim(), truncate(line, CHARACTERS_SHOWN).trim()]))
+  const said = reply.split('\n').filter(line => !own.has(line.replace(/^\s*\d+\|/, '').trim()))
+  return said.join('\n')
+}
+
+/** "3-5个工作日" names none. */
+const NO_UNIT = '(?:行|(?=[是为都均]|is|are)|(?![\\p{L}\\d%]))'
+const RANGE = new RegExp(`(?<!\\d)(\\d{1,6})行?(?:[-–—~～至到]|to)第?(\\d{1,6})${NO_UNIT}`, 'gu')
+const SINGLE = new RegExp(`^\\D*(\\d+)${NO_UNIT}\\D*$`, 'u')
 
 /** Who thinks aloud names the right ones last. */
 function linesNamed(lines: readonly string[], reply: string): readonly string[] {
-  const said = reply.replace(/\s/g, '')
-  const [, first, last = first] = [...said.matchAll(RANGE)].at(-1) ?? /^\D*(\d+)\D*$/.exec(said) ?? []
+  const said = reply.replace(/[^\S\n]/g, '')
+  const [, first, last = first] = [...said.matchAll(RANGE)].at(-1) ?? SINGLE.exec(said) ?? []
   return lines.slice(Number(first) - 1, Number(last))
 }

@@ -71,6 +71,7 @@ test.each([
   ['a refusal', REFUSAL, 'refused（拒绝去做）', 'failed'],
   ['a refusal that is said again', 'I’m sorry, but I can’t help with that.', REFUSAL, 'failed'],
   ['a letter', '抱歉给您带来不便，货物明天送到。', 'done', 'done'],
+  ['a letter that is said again', '很抱歉，货物晚到三天。', '很抱歉，货物晚到三天。', 'done'],
   ['a "no"', '不能，合同第三条禁止转租。', '', 'done'],
 ])('%s ends a task as what it is', async (_what, answer, said, status) => {
   await using server = await startModelServer([answer, said])

@@ -11,6 +11,7 @@ const [SHORTEST_REPEAT, LONGEST_REPEAT] = [8, 400]
 
 /** Some models repeat their last words, open the code block once more or say "好的，继续：", whatever they are told. */
 export function joinAnswer(text: string, more: string): string {
+  if (!text) return more
   const rest = isInCode(text) ? more.replace(/^\s*```\w+\n/, '') : withoutOpening(more)
   const again = restOfNewStart(text, rest)
   if (again !== undefined) return text + again

@@ -4,7 +4,7 @@ import { textOrJson } from '../../../shared/json'
 import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
-import { documentIn } from '../../documents/answered-text'
+import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
 import { fillTpl } from '../templates'
 import { verdictIn, withoutVerdict } from '../verdicts'
 import { verdictRequest } from './judgement'
@@ -29,8 +29,7 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   const wantsJson = node.format === 'json'
   const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
   if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
-  // Files and messages are made of a text, for people who haven't asked this model.
-  const result = parsed ? parsed.value : documentIn(request ? withoutVerdict(reply) : reply)
+  const result = parsed ? parsed.value : await ownText(run, node, prompt, request ? withoutVerdict(reply) : reply)
   const verdict = parsed ? undefined : verdictIn(reply)
   run.answers.push({ value: result, name: node.outputVar, modelId: node.modelId, prompt, verdict })
   keepValue(run, node.outputVar, result)
@@ -48,6 +47,21 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
     ...(wantsJson && !parsed && { warn: NO_JSON }),
   })
   return undefined
+}
+
+/**
+ * Files and messages are made of a text, for people who haven't asked this model. A "好的，周五见。" may be what they are to
+ * read. So the model is asked which lines are, and where that isn't clear, all of them stay.
+ */
+async function ownText(run: RunState, { modelId }: ModelNode, prompt: string, answer: string): Promise<string> {
+  const text = withoutFence(answer)
+  if (documentIn(text) === text) return text
+  const system = '你只判断一段回答里哪些是正文。'
+  const askForLines = async (question: string) => {
+    const user = `【当时的要求】\n${prompt}\n\n${question}`
+    return (await run.ai()!.ask({ modelId, system, user, signal: run.ctx.signal })).text
+  }
+  return withoutFence((await linesMeant(text, askForLines)) || text)
 }
 
 /** Some models draw a table in its place. */

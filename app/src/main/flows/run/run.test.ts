@@ -160,11 +160,17 @@ test.each([
   expect(questions[1]![1]!.content).toContain(answer)
 })
 
-test('a text that a model writes goes on without what it says around it', async () => {
+const MESSAGE = '好的，您的地址已改为滨江路 8 号。\n预计 2-3 个工作日送达。\n如有疑问，请随时联系我。'
+
+test.each([
+  ['好的，以下是说明：\n\n# 通知\n\n周三停水。\n\n希望对您有帮助！', '3-5', '# 通知\n\n周三停水。'],
+  [MESSAGE, '1-3', MESSAGE],
+  [MESSAGE, MESSAGE, MESSAGE],
+])('%j goes on without what its model only says around it, which is "%s"', async (answer, lines, text) => {
   const services = flowServices()
-  await connectModel(services, () => '好的，以下是说明：\n\n# 通知\n\n周三停水。\n\n希望对您有帮助！')
-  const { vars } = await services.runOnce([node('a', 'llm', { prompt: '写停水通知', outputVar: 'note' })], [])
-  expect(vars!.note).toBe('# 通知\n\n周三停水。')
+  await connectModel(services, ({ index }) => (index === 0 ? answer : lines))
+  const { vars } = await services.runOnce([node('a', 'llm', { prompt: '写给客户', outputVar: 'note' })], [])
+  expect(vars!.note).toBe(text)
 })
 
 test('an answer that is compared with something is asked for no yes or no', async () => {

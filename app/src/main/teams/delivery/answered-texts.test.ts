@@ -35,3 +35,18 @@ test.each([
   })
   expect([texts.map(each => each.text).join(), asked.length]).toEqual([text, reply === null ? 0 : 1])
 })
+
+const LETTER = '尊敬的客户：\n非常抱歉，交货将推迟三日。'
+
+test.each([
+  [answers('工期 540 天。'), '工期 540 天。'],
+  [answers('床前明月光，\n疑是地上霜。'), '床前明月光，\n疑是地上霜。'],
+  [handsIn(LETTER), LETTER],
+  [handsIn('抱歉，我无法协助完成这项请求。'), ''],
+  [answers('已按要求写好并保存。'), ''],
+  [answers('请提供合同全文，我再修改。'), ''],
+])('of %j, asked for twice and never made clear, nothing is lost but talk', async (answer, text) => {
+  const texts = async (isLast: boolean) =>
+    (await answeredTexts(answer, async () => '不清楚', isLast)).map(each => each.text)
+  expect([await texts(false), (await texts(true)).join()]).toEqual([[], text])
+})

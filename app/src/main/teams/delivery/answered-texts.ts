@@ -1,15 +1,18 @@
 /**
  * The texts that somebody hands in by an answer. Whoever can't write a file is asked to set them between marks. Some forget
  * that, and others set marks around a refusal or a courtesy too. Where it isn't plain, their author is asked which lines are
- * the text: nobody else can tell an apology to a customer from one to the user.
+ * the text: nobody else can tell an apology to a customer from one to the user. Where that brings nothing clear, a short
+ * text is asked for again, between marks. What comes then is taken, unless somebody plainly speaks in it.
  */
 import { stat } from 'node:fs/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import type { HandedIn } from '../../../shared/handed-in'
 import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
 import { isChangeable } from '../../documents/file-kinds'
+import { seemsRefused } from '../../documents/remarks'
 import { passagesIn } from '../../documents/revision/passage-forms'
 import { isLineOf, shareOfLines } from '../../documents/revision/shared-lines'
+import { fileClaimsIn } from '../../tasks/files/claimed-files'
 import type { TeamFile } from '../round'
 import { readArtifactText } from './texts'
 
@@ -24,23 +27,33 @@ interface Answer {
   handedIn?: readonly HandedIn[] | undefined
 }
 
-export async function answeredTexts({ text, handedIn = [] }: Answer, ask: Ask): Promise<AnsweredText[]> {
-  const marked = newestOf(handedIn).map(async each => ({ file: each.file, text: await markedText(each, ask) }))
-  const texts = handedIn.length > 0 ? await Promise.all(marked) : [{ file: '', text: await unmarkedText(text, ask) }]
+/** `isLast` where the text won't be asked for again. */
+export async function answeredTexts(
+  { text, handedIn = [] }: Answer,
+  ask: Ask,
+  isLast = false,
+): Promise<AnsweredText[]> {
+  const marked = newestOf(handedIn).map(async each => ({ file: each.file, text: await markedText(each, ask, isLast) }))
+  const texts =
+    handedIn.length > 0 ? await Promise.all(marked) : [{ file: '', text: await unmarkedText(text, ask, isLast) }]
   return texts.filter(each => each.text !== '')
 }
 
-async function markedText({ text, isWhole }: HandedIn, ask: Ask): Promise<string> {
+async function markedText({ text, isWhole }: HandedIn, ask: Ask, isLast: boolean): Promise<string> {
   if (isWhole && !mayRefuse(text) && documentIn(text) === text) return text
-  return (await linesMeant(text, ask)) ?? (mayRefuse(text) ? '' : text)
+  return (await linesMeant(text, ask)) ?? (mayRefuse(text) && (!isLast || seemsRefused(text)) ? '' : text)
 }
 
-/** Who refuses may refuse the question too. So a short text that isn't clear then is asked for again, between marks. */
-async function unmarkedText(text: string, ask: Ask): Promise<string> {
+async function unmarkedText(text: string, ask: Ask, isLast: boolean): Promise<string> {
   if (text === NO_MODEL_TEXT) return ''
   if (text === '' || passagesIn(text).length > 0) return text
-  return documentIn((await linesMeant(text, ask)) ?? (isShort(text) ? '' : text)).trim()
+  return documentIn((await linesMeant(text, ask)) ?? (isShort(text) && (!isLast || isTalk(text)) ? '' : text)).trim()
 }
+
+/** A refusal, a promise, a question or a report, by its words. */
+const isTalk = (text: string): boolean =>
+  seemsRefused(text) || fileClaimsIn(text).length > 0 || (!text.includes('\n') && SPEAKS.test(text))
+const SPEAKS = /我(?!公司|单位|方|们)|[您你]|\b(?:I|you|your)\b/i
 
 /** Models begin again, and may write a draft first. Others set marks around each chapter. */
 const newestOf = (texts: readonly HandedIn[]): HandedIn[] =>

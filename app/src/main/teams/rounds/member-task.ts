@@ -222,7 +222,10 @@ async function filesOf(
   const versions = await versionsOf(own.files)
   const saved = own.files.filter(({ path }) => versions.get(path) !== before.get(path))
   // Whoever saves its files only speaks of them in its answer.
-  const texts = answer.handedIn || !(hasWorked || saved.length > 0) ? await answeredTexts(answer, ask) : []
+  const texts =
+    answer.handedIn || !(hasWorked || saved.length > 0)
+      ? await answeredTexts(answer, ask, assignment._isAskedAgain)
+      : []
   if (texts.length === 0) return own
   const earlier = own.files.filter(file => !saved.includes(file))
   const wish = [_revisionNote, round.userText].join('\n')
