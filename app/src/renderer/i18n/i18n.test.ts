@@ -69,6 +69,17 @@ test('in English the window and its dialogs are English', async () => {
   }
 })
 
+test('a dialog that is opened while the window still starts is English too', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const editionGet = () => promise.then(() => ({ edition: 'full', lang: 'en', label: '' }))
+  const { page } = await openPage({ lang: 'en', answers: { editionGet } })
+  await page.click('[data-page=tavrin]')
+  await page.waitForTimeout(500)
+  resolve()
+  await page.locator('.dialog').waitFor()
+  await expect.poll(() => chineseLeft(page)).toEqual([])
+})
+
 test('a team’s work is named in English where tasks are listed', async () => {
   const task = {
     id: 'k',

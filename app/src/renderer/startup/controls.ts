@@ -19,6 +19,7 @@ import { openExportModal } from '../tasks/export-modal'
 import { copyProcessText, switchPanelTab, switchSubTab } from '../tasks/panel'
 import { addFiles, applyModeUI, openKbSelectModal, openMainFilePicker, openSkillPicker } from '../tasks/toolbar'
 import { openTeamsModal } from '../teams/teams-modal'
+import { languageIsKnown } from './refresh'
 
 const MENU: Record<string, () => unknown> = {
   kb: openKbModal,
@@ -51,7 +52,10 @@ const BUTTONS: Record<string, () => unknown> = {
 }
 
 export function wireControls(): void {
-  onChoice('#menu .menu-item', 'page', page => MENU[page]?.())
+  onChoice('#menu .menu-item', 'page', async page => {
+    await languageIsKnown
+    return MENU[page]?.()
+  })
   wireToolbar()
   wireAskPanel()
   wireRightPanel()

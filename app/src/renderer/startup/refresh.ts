@@ -9,9 +9,14 @@ import { renderTaskList } from '../tasks/panel'
 import { renderToolbarSelects } from '../tasks/toolbar'
 import { updateSidebarChips } from './side-chips'
 
+const language = Promise.withResolvers<void>()
+
+/** A dialog that is made sooner would stay half Chinese in English mode. */
+export const languageIsKnown = language.promise
+
 export async function refreshAll(): Promise<void> {
   await Promise.all([
-    applyEdition(),
+    applyEdition().finally(language.resolve),
     load('settings', API.settingsGet()),
     load('kb', API.kbGet()),
     load('projects', API.projectList()),
