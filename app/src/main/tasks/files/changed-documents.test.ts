@@ -487,12 +487,13 @@ test.each([
 })
 
 test.each([
-  ['已汇总到《差旅费汇总.xlsx》，请查收。', true],
-  ['The workbook "Travel summary.xlsx" has a row for each employee.', true],
-  ['按报销制度.docx，高铁二等座可以报销。', false],
-  ['高铁二等座可以报销。', false],
-])('whoever names a document that was never made is told so: %s', async (answer, isTold) => {
-  await using server = await startModelServer([[answer]])
+  ['已汇总到《差旅费汇总.xlsx》，请查收。', '', true],
+  ['The workbook "Travel summary.xlsx" has a row for each employee.', 'yes', true],
+  ['先点“另存为”，文件名写差旅费汇总.xlsx，再逐行填写。', 'no', false],
+  ['按报销制度.docx，高铁二等座可以报销。', '', false],
+  ['高铁二等座可以报销。', '', false],
+])('whoever names a document that was never made is told so: %s', async (answer, isClaim, isTold) => {
+  await using server = await startModelServer([[answer], isClaim])
   const { finish } = taskRunner(server)
   const { finalText } = await finish({ message: '按《报销制度.docx》汇总差旅费', skillIds: ['写作'] })
   expect(finalText.replace(answer, '').trim()).toBe(isTold ? '⚠️ 结果核验：本步没有生成或改动文件' : '')

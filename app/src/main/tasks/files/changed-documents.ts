@@ -28,7 +28,7 @@ import { refusedSavesNotes } from './refused-saves'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
 import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
-import { type Asked, askWhatIsMeant, isAddition } from './what-is-meant'
+import { type Asked, askWhatIsMeant, isAddition, tellsOfFile } from './what-is-meant'
 
 /**
  * What `save_file` has written in a document's place, however the step has ended. Once for each step: what stays behind
@@ -147,7 +147,8 @@ async function hasChangedFiles({ outDir, before, kept }: Round, isMeant = isResu
  * "已修改并保存" is held against the files that the step had at hand, and a name that nobody has told it against what it has
  * made. Only when none was changed or made is it untrue.
  */
-async function unchangedNotes({ round, step, told }: AnsweredWork): Promise<StepNote[]> {
+async function unchangedNotes(work: AnsweredWork): Promise<StepNote[]> {
+  const { round, step, told } = work
   const claims = fileClaimsIn(answerOf(step))
   const atHand = changeableFiles(round, isResultFile)
   // A main document is looked at by itself, and teams look at what their members hand in.
@@ -157,6 +158,7 @@ async function unchangedNotes({ round, step, told }: AnsweredWork): Promise<Step
   const isNamed = (path: string) => claims.some(claim => claim.includes(basename(path)))
   // A script of its own is no result, unless it is what the answer speaks of.
   if (await hasChangedFiles(round, path => isResultFile(path) || isNamed(path))) return []
+  if (claims.length === 0 && !(await tellsOfFile(work, answerOf(step)))) return []
   const named = atHand.filter(isNamed)
   return [{ kind: 'unchanged', paths: named.length > 0 ? named : atHand }]
 }

@@ -48,16 +48,26 @@ export const isAddition = async (asked: Asked, name: string, text: string): Prom
   (await ask(asked, PART, '你只判断一段文字是补充文件，还是代替全文。', text, `这段文字应该怎么写进《${name}》？`)) ===
   'add'
 
-const GONE: Choice<'yes' | 'no'> = { field: 'answer|选择|回答', words: YES_OR_NO }
+const YES: Choice<'yes' | 'no'> = { field: 'answer|选择|回答', words: YES_OR_NO }
 
 /** Of what a new version of a document lacks. */
 export const isToGo = async (asked: Asked, name: string, texts: readonly string[]): Promise<boolean> =>
   (await ask(
     asked,
-    GONE,
+    YES,
     '你只判断一些内容是不是要从文件里删掉。',
     texts.join('\n'),
     `《${name}》里的这些文字是不是要删掉？`,
+  )) === 'yes'
+
+/** Of an answer that names a document which isn't there. It may only tell its user how to make one. */
+export const tellsOfFile = async (asked: Asked, answer: string): Promise<boolean> =>
+  (await ask(
+    asked,
+    YES,
+    '你只判断一段回答是不是说文件已经做好。',
+    answer,
+    '这段回答是不是说已经生成或改好了文件？',
   )) === 'yes'
 
 const DONE: Choice<'done' | 'refused'> = {
