@@ -41,6 +41,7 @@ test.each([
   ['No.', 'no'],
   ['否，因为缺少付款条款。', 'no'],
   ['是/否', undefined],
+  ['缺付款条款，不能写【判断】是', undefined],
   ['不确定', undefined],
 ])('%j is %s', (given, word) => {
   expect(choiceIn(given, YES_OR_NO)).toBe(word)

@@ -33,9 +33,9 @@ const BETWEEN = /(?:[()[\]{}【】,。.;:?、|/\n—]|!(?!=))+|\s-+\s/
 
 const spoken = (text: string): string => text.normalize('NFKC').toLowerCase().replace(AROUND, '').trim()
 
-/** What takes part of a word back, or says that nobody has judged. */
+/** What takes part of a word back, or says that nobody has judged. "缺付款条款，不能写【判断】是" says no. */
 const LIMITS =
-  /^(?:但|不过|只是|除|并非|我(?:不能|无法|没法)|(?:but|except|however|though|not|i (?:cannot|cant|am unable|am sorry|am not able))(?![a-z]))/
+  /^(?:.{0,20}(?:不能|不该|不应|无法|没法)[写选填答说]$|但|不过|只是|除|并非|我(?:不能|无法|没法)|(?:but|except|however|though|not|i (?:cannot|cant|am unable|am sorry|am not able))(?![a-z]))/
 
 const phrasesIn = (given: unknown): string[] =>
   spoken(typeof given === 'boolean' || typeof given === 'number' ? String(given) : inWords(given))
