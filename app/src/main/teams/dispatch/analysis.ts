@@ -122,10 +122,12 @@ async function readAnalysis(
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
   const isStop = !isOthers && isStopFor(reply, feedback || goal.text)
-  const agreed = isOthers || isWholeGoal(feedback || goal.text) ? undefined : agreedTo(reply, feedback, plans)
   const isForGoal = isOthers ? await clearChoice(reply, IS_FOR_GOAL, ask) : undefined
   const isOtherMatter = isForGoal?.word === 'no' || isForGoal?.isUnclear === true
   const dispatches = [reply?.dispatches ?? []].flat()
+  // Some fill in every field. Whoever hands out something else hasn't heard a mere yes.
+  const mayAgree = !isOthers && dispatches.length === 0 && !isWholeGoal(feedback || goal.text)
+  const agreed = mayAgree ? agreedTo(reply, feedback, plans) : undefined
   const answer = (feedback || work) && dispatches.length === 0 ? textsIn(reply?.answer).join('\n') : ''
   if (!reply?.dispatches && !isOtherMatter && !isStop && !agreed && !answer)
     throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)

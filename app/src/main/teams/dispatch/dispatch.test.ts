@@ -89,6 +89,17 @@ test('whoever agrees in words of his own is taken so by the manager, for the tea
   expect([get().history.length, askedOf('plan').length]).toEqual([1, 3])
 })
 
+test('a manager that changes a split as it was told to, and calls that agreed too, has its changes handed out', async () => {
+  const changed = json({ confirm: true, answer: '', dispatches: [{ teamId: '三', task: '写第三章' }] })
+  const replies = [splitOver('一二'), changed]
+  const { send, splitWaits, cards, get } = await group({ manager: ({ turn }) => replies[turn]! })
+  send()
+  await splitWaits()
+  send('都交给三组')
+  await cards(1)
+  expect(get().pendingTeamConfirms.map(({ teamName }) => teamName)).toEqual(['三'])
+})
+
 test('a goal ends with the teams that go on after a restart, also where others had ended before', async () => {
   const { send, teamIds, managerId, restart, services, hasAsked, answers, get, afterKill } = await group(
     {
