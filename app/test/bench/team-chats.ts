@@ -53,7 +53,8 @@ async function callbackRatio(): Promise<number> {
       for (let count = 0; count < 100; count++)
         await (await fetch(`http://127.0.0.1:${to}/bridge/f`, { method: 'POST', body })).text()
     })
-  await calls(barePort)
+  // Each is compiled while it is first used.
+  for (const to of [port, barePort]) await calls(to)
   const ratio = (await calls(port)) / (await calls(barePort))
   bridge.close()
   bare.close().closeAllConnections()
