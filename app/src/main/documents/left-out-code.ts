@@ -1,6 +1,5 @@
 /** A new version of a script from which its model has left out what was to stay, with or without a word about it. */
-import { SAYS_SAME } from './left-out'
-import { isLeftOutCode, isPlaceholder } from './revision/placeholders'
+import { isLeftOutCode, isPlaceholder, SAYS_SAME } from './revision/placeholders'
 
 /** A comment may say it of the line above. */
 const ABOUT_ABOVE = /^(?:同[上前]|same(?: as (?:above|before))?|unchanged|不变)?$/i

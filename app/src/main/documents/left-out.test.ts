@@ -27,6 +27,11 @@ test.each<[string, string, string[] | undefined]>([
     ['2. 按月汇总。', ...STEPS.slice(2)],
   ],
   ['all but one step, without a word', `## 流程\n${STEPS[0]}\n2. 按月汇总。\n`, ['2. 按月汇总。', ...STEPS.slice(2)]],
+  [
+    'the rest, and says so in other words',
+    `# 周报\n\n每周五汇总。\n\n## 流程\n1. 读取销售表和退货表。\n……（画图等步骤不变）……\n`,
+    ['1. 读取销售表和退货表。', ...STEPS.slice(1)],
+  ],
   ['in English', `${SKILL.slice(0, 30)}\n(Remaining steps as in the original skill)\n`, STEPS],
 ])('a text that leaves out %s gets it back', (_what, version, lines) => {
   const whole = wholeText(version, SKILL, '增加退货表，按月汇总')
@@ -40,6 +45,7 @@ test.each([
   `${SKILL}- 其余内容保持不变。\n`,
   `${SKILL}\n\`\`\`\n（以下内容相同）\n\`\`\`\n`,
   '# 别的\n只有一步。\n',
+  '# 新周报\n\n1. 填写金额。\n（必填，保留两位小数）\n2. 发送。\n（其他表格的格式相同）\n',
   `${SKILL}示例：\n……\n`,
 ])('a text that says all itself stays: %#', version => expect(wholeText(version, SKILL, '')).toBe(version))
 

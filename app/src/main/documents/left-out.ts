@@ -5,7 +5,7 @@
  */
 import { fencesIn } from './fences'
 import { changedText } from './revision'
-import { isLeftOutCode, isPlaceholder, maybePlaceholder } from './revision/placeholders'
+import { isLeftOutCode, isPlaceholder, maybePlaceholder, speaksOfOldParts } from './revision/placeholders'
 import { Wish } from './revision/wish'
 
 /** Nothing where the place of what is missing isn't plain. `wish` is what was to be changed. */
@@ -17,15 +17,12 @@ export function wholeText(version: string, old: string, wish: string): string | 
   return unplaced.length > 0 || withDots(content, old) !== content ? undefined : content
 }
 
-const LONGEST = 80
 /** "- [ ] 金额一致" is an item to tick. */
 const IN_BRACKETS =
   /^[\s*#-]*(?:…|\.{3}|<!--|[（(【[](?:[^（()）【】[\]]|[（(][^（()）]*[）)])*[）)】\]][^\p{L}\p{N}]*$)/u
-const OTHERS = /其余|其[他它]|余下|剩余|[以后][下面续文]|第.{1,3}[章节步]|\b(?:rest|remaining|others?|everything)\b/i
-const IN_LIST = /^\s*(?:[-*+]|\d+[.、)）])\s*(?!\s|第|步骤|steps? \d)/i
-/** How models say it, in more words than a line of a document could be taken for. */
-export const SAYS_SAME =
-  /不变|未变|沿用|照[搬抄旧]|同[上前原旧]|[原旧]版|现有|略|不再|参[照见考]|原来|一样|不作|未改|改动|相同|一致|保留|\b(?:same|unchanged|previous|existing|current|original|keep|kept|omitted|remaining|rest|as (?:is|before))\b/i
+/** As an item of a list it is a rule for the work. */
+const OTHERS =
+  /^(?!\s*(?:[-*+]|\d+[.、)）])\s).*(?:其余|其[他它]|余下|剩[余下]|以下|后[面续]|\b(?:rest|remaining|others?|everything)\b)/i
 
 /** With dots in the place of each line that stands for others. */
 function withDots(version: string, old: string): string {
@@ -36,15 +33,13 @@ function withDots(version: string, old: string): string {
   // Who shortens a text copies the rest. In one that is written anew, "原文保持不变" is a rule for the work.
   const isCopied = isShorter && shareOf(version, old) >= 0.5
   const lacksText = isShorter || shareOf(old, version) < 0.5
-  const isLeftOut = (line: string): boolean => {
-    if (isPlaceholder(line) && /\p{L}/u.test(line)) return true
-    if (lacksText && IN_BRACKETS.test(line) && SAYS_SAME.test(line)) return true
-    if (isCopied && OTHERS.test(line) && SAYS_SAME.test(line) && !IN_LIST.test(line)) return true
-    return isShorter && maybePlaceholder(line) && (isCopied || (OTHERS.test(line) && !IN_LIST.test(line)))
-  }
+  const isLeftOut = (line: string): boolean =>
+    (isPlaceholder(line) && /\p{L}/u.test(line)) ||
+    ((IN_BRACKETS.test(line) ? lacksText : isCopied && OTHERS.test(line)) && speaksOfOldParts(line)) ||
+    (isShorter && maybePlaceholder(line) && (isCopied || OTHERS.test(line)))
   return lines
     .map((line, at) => {
-      const isText = line.trim() && line.length <= LONGEST && !marks.has(at) && !code.has(at) && !known.has(line.trim())
+      const isText = line.trim() && !marks.has(at) && !code.has(at) && !known.has(line.trim())
       return isText && isLeftOut(line) ? '……' : line
     })
     .join('\n')
