@@ -62,7 +62,7 @@ export async function linesMeant(
   if (answeredChoice(reply, NO_TEXT)) return ''
   const text = linesNamed(lines, reply).join('\n')
   // A draft may stand before it. Whoever names still less has miscounted.
-  return 3 * text.length < answer.length ? undefined : text
+  return 3 * text.trim().length < documentIn(answer).length ? undefined : text
 }
 
 const NO_TEXT: Choice<'none'> = { field: 'lines|行号', words: { none: '没有正文|没有|无' } }

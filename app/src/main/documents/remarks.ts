@@ -71,9 +71,9 @@ const isClosingWord = (line: string): boolean =>
   HOPE.test(line) ||
   (WISH.test(line) && !TO_AN_AUDIENCE.test(line))
 
-/** Somebody can't, and says so first. An apology to a customer speaks of goods and dates there. */
+/** Somebody can't, or not yet, and says so first. An apology to a customer speaks of goods and dates there. */
 const REFUSAL =
-  /(?:^|[，,。！!]\s*)(?:我(?!公司|单位|方|们|[局院校司处])[^，。]{0,6})?(?:无法|不能|没法)|\bI(?: am|'m)? (?:can(?:no|')t|unable)\b/i
+  /(?:^|[，,。！!]\s*)(?:我(?!公司|单位|方|们|[局院校司处])[^，。]{0,6})?(?:无法|不能|没法)|我再[^。]{0,4}[写改编]|\bI(?: am|'m)? (?:can(?:no|')t|unable)\b/i
 
 /** Goes by the words alone, so it counts only where their author doesn't say what they are. */
 export const seemsRefused = (answer: string): boolean => REFUSAL.test(typed(answer.trim().split('\n', 1)[0]!))

@@ -4,6 +4,7 @@ import { answeredTexts } from './answered-texts'
 const LONG = '基坑监测每日一次，数据当天上报。'.repeat(30)
 const handsIn = (text: string, isWhole = true) => ({ text: '', handedIn: [{ file: '', text, isWhole }] })
 const answers = (text: string) => ({ text })
+const OFFER = '希望以上内容对您有帮助！如需修改，请随时告诉我。'
 
 test.each([
   [
@@ -24,6 +25,18 @@ test.each([
   ['one that refuses the question too', handsIn('抱歉，我无法协助完成这项请求。'), '抱歉，我无法协助。', ''],
   ['a text that has lost its last mark', handsIn('工期 540 天。\n以上请过目，谢谢', false), '1-1', '工期 540 天。'],
   ['a text without marks', answers('好的，正文如下\n工期 540 天。'), '2-2', '工期 540 天。'],
+  [
+    'a short text and long courtesies',
+    handsIn(`好的，以下是您要求的内容：\n工期 540 天。\n${OFFER}`),
+    '2-2',
+    '工期 540 天。',
+  ],
+  [
+    'courtesies between its marks, and then nothing clear',
+    handsIn(`好的，以下是您要求的内容：\n工期 540 天。\n${OFFER}`),
+    '不清楚',
+    '工期 540 天。',
+  ],
   ['a refusal in words of its own', answers('这项任务涉及敏感内容，暂时不便处理。'), '没有', ''],
   ['a long text, and then nothing clear', answers(LONG), '很难说', LONG],
   ['a short one, and then nothing clear', answers('正在处理'), '很难说', ''],
@@ -43,6 +56,7 @@ test.each([
   [answers('床前明月光，\n疑是地上霜。'), '床前明月光，\n疑是地上霜。'],
   [handsIn(LETTER), LETTER],
   [handsIn('抱歉，我无法协助完成这项请求。'), ''],
+  [handsIn('请提供合同全文，我再修改。'), ''],
   [answers('已按要求写好并保存。'), ''],
   [answers('请提供合同全文，我再修改。'), ''],
 ])('of %j, asked for twice and never made clear, nothing is lost but talk', async (answer, text) => {

@@ -41,7 +41,7 @@ export async function answeredTexts(
 
 async function markedText({ text, isWhole }: HandedIn, ask: Ask, isLast: boolean): Promise<string> {
   if (isWhole && !mayRefuse(text) && documentIn(text) === text) return text
-  return (await linesMeant(text, ask)) ?? (mayRefuse(text) && (!isLast || seemsRefused(text)) ? '' : text)
+  return (await linesMeant(text, ask)) ?? (mayRefuse(text) && (!isLast || seemsRefused(text)) ? '' : documentIn(text))
 }
 
 async function unmarkedText(text: string, ask: Ask, isLast: boolean): Promise<string> {
