@@ -1,6 +1,6 @@
 /**
- * Whose each picture is. Whoever collects pictures puts the number of its mark into each one's name, and then nobody is
- * asked. Where names leave it open, the step's model says it once, by all that earlier steps have told of them. What stays
+ * Whose each picture is. Whoever collects pictures puts the number of its mark into each one's name, users what the picture
+ * shows, and then nobody is asked. Where names leave it open, the step's model says it once, by all that earlier steps have told of them. What stays
  * open even then belongs to no mark.
  */
 import { truncate } from '../../../system/util'
@@ -17,7 +17,8 @@ export async function numbersOfPictures(
   ask: (question: string) => Promise<string>,
 ): Promise<Record<string, string>> {
   const numbered = names.flatMap(name => {
-    const mark = marks.find(({ number }) => number === NUMBER_IN_NAME.exec(name)?.[1])
+    const byNumber = marks.find(({ number }) => number === NUMBER_IN_NAME.exec(name)?.[1])
+    const mark = byNumber && !isOfOther(name, byNumber, marks) ? byNumber : (shownIn(name, marks) ?? byNumber)
     return mark ? { name, mark } : []
   })
   // Some number what they have found in a row, and leave out what they haven't.
@@ -28,6 +29,13 @@ export async function numbersOfPictures(
   // What an earlier round has collected for another mark of this number is still there.
   const isMeant = (one: (typeof clear)[0]) => clear.includes(one) || !taken.has(one.mark)
   return { ...Object.fromEntries(numbered.map(one => [one.name, isMeant(one) ? one.mark.number : ''])), ...told }
+}
+
+/** "基坑支护详图.png" shows no mere "基坑". */
+function shownIn(name: string, marks: readonly PictureMark[]): PictureMark | undefined {
+  const shown = marks.filter(({ wish }) => wish !== '' && name.includes(wish))
+  const [mark, other] = shown.toSorted((one, another) => another.wish.length - one.wish.length)
+  return mark?.wish.length === other?.wish.length ? undefined : mark
 }
 
 const isOfOther = (name: string, mark: PictureMark, marks: readonly PictureMark[]): boolean =>

@@ -219,7 +219,8 @@ test.each<[string, string[], string, number[], string[]?]>([
     [1, 2, 3, 4],
     ['x.png'],
   ],
-  ['its model, though pictures are numbered in a row', ['图1_塔吊.png', '图2_脚手架.png'], '1=1\n2=4', [1, 0, 0, 2]],
+  ['what its name says', ['脚手架.png', '基坑支护详图.png', '现场基坑.png'], '', [0, 3, 2, 1]],
+  ['what its name says, though it is numbered in a row', ['图1_塔吊.png', '图2_脚手架.png'], '', [1, 0, 0, 2]],
   ['its model', ['a.png', 'b.png', 'c.png'], '图片1 = 位置2\n2：0\n3 → 1', [3, 1, 0, 0], ['b.png']],
   ['its model in JSON', ['a.png', 'b.png'], '{"1": 3, "2": "4"}', [0, 0, 1, 2]],
   [
@@ -241,7 +242,7 @@ test.each<[string, string[], string, number[], string[]?]>([
   const { result, asked } = await inserted(document, pictures, reply)
   expect(paragraphsOf(document)).toEqual(PLACES.flatMap((text, at) => (wanted[at] ? [text, `<${wanted[at]}>`] : text)))
   expect([result.success, result.left.toSorted()]).toEqual([true, left.toSorted()])
-  expect(asked).toHaveLength(what === 'the number in its name' ? 0 : 1)
+  expect(asked).toHaveLength(what.includes('its name') ? 0 : 1)
 })
 
 test('one list has the marks of any form, and a second run adds nothing', async () => {
