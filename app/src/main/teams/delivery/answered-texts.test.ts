@@ -61,6 +61,12 @@ test.each([
   [answers('请提供合同全文，我再修改。'), ''],
 ])('of %j, asked for twice and never made clear, nothing is lost but talk', async (answer, text) => {
   const texts = async (isLast: boolean) =>
-    (await answeredTexts(answer, async () => '不清楚', isLast)).map(each => each.text)
+    (await answeredTexts(answer, async () => '不清楚', { isLast })).map(each => each.text)
   expect([await texts(false), (await texts(true)).join()]).toEqual([[], text])
+})
+
+test('a reviewer may speak to somebody', async () => {
+  const remark = answers('我没有意见，您可以发布。')
+  const texts = await answeredTexts(remark, async () => '不清楚', { isLast: true, isRemark: true })
+  expect(texts).toEqual([{ file: '', text: remark.text }])
 })

@@ -27,32 +27,39 @@ interface Answer {
   handedIn?: readonly HandedIn[] | undefined
 }
 
-/** `isLast` where the text won't be asked for again. */
+interface Wanted {
+  /** It won't be asked for again. */
+  isLast?: boolean | undefined
+  /** It may speak to somebody, as a reviewer does. */
+  isRemark?: boolean
+}
+
 export async function answeredTexts(
   { text, handedIn = [] }: Answer,
   ask: Ask,
-  isLast = false,
+  wanted: Wanted = {},
 ): Promise<AnsweredText[]> {
-  const marked = newestOf(handedIn).map(async each => ({ file: each.file, text: await markedText(each, ask, isLast) }))
+  const marked = newestOf(handedIn).map(async each => ({ file: each.file, text: await markedText(each, ask, wanted) }))
   const texts =
-    handedIn.length > 0 ? await Promise.all(marked) : [{ file: '', text: await unmarkedText(text, ask, isLast) }]
+    handedIn.length > 0 ? await Promise.all(marked) : [{ file: '', text: await unmarkedText(text, ask, wanted) }]
   return texts.filter(each => each.text !== '')
 }
 
-async function markedText({ text, isWhole }: HandedIn, ask: Ask, isLast: boolean): Promise<string> {
+async function markedText({ text, isWhole }: HandedIn, ask: Ask, { isLast }: Wanted): Promise<string> {
   if (isWhole && !mayRefuse(text) && documentIn(text) === text) return text
   return (await linesMeant(text, ask)) ?? (mayRefuse(text) && (!isLast || seemsRefused(text)) ? '' : documentIn(text))
 }
 
-async function unmarkedText(text: string, ask: Ask, isLast: boolean): Promise<string> {
+async function unmarkedText(text: string, ask: Ask, wanted: Wanted): Promise<string> {
   if (text === NO_MODEL_TEXT) return ''
   if (text === '' || passagesIn(text).length > 0) return text
-  return documentIn((await linesMeant(text, ask)) ?? (isShort(text) && (!isLast || isTalk(text)) ? '' : text)).trim()
+  const meant = (await linesMeant(text, ask)) ?? (isShort(text) && (!wanted.isLast || isTalk(text, wanted)) ? '' : text)
+  return documentIn(meant).trim()
 }
 
 /** A refusal, a promise, a question or a report, by its words. */
-const isTalk = (text: string): boolean =>
-  seemsRefused(text) || fileClaimsIn(text).length > 0 || (!text.includes('\n') && SPEAKS.test(text))
+const isTalk = (text: string, { isRemark }: Wanted): boolean =>
+  seemsRefused(text) || (!isRemark && (fileClaimsIn(text).length > 0 || (!text.includes('\n') && SPEAKS.test(text))))
 const SPEAKS = /我(?!公司|单位|方|们)|[您你]|\b(?:I|you|your)\b/i
 
 /** Models begin again, and may write a draft first. Others set marks around each chapter. */

@@ -224,7 +224,7 @@ async function filesOf(
   // Whoever saves its files only speaks of them in its answer.
   const texts =
     answer.handedIn || !(hasWorked || saved.length > 0)
-      ? await answeredTexts(answer, ask, assignment._isAskedAgain)
+      ? await answeredTexts(answer, ask, { isLast: assignment._isAskedAgain, isRemark: assignment.makes === 'remarks' })
       : []
   if (texts.length === 0) return own
   const earlier = own.files.filter(file => !saved.includes(file))

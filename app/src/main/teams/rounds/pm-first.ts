@@ -45,7 +45,7 @@ export async function pmRunFirst(
   const file =
     made.find(({ name }) => isNamedLike([deliverable], name)) ??
     made[0] ??
-    (await writeAnswers(await answeredTexts({ text, handedIn }, ask, true), answered))[0]
+    (await writeAnswers(await answeredTexts({ text, handedIn }, ask, { isLast: true }), answered))[0]
   round._pmFirstFile = file?.path ?? null
   const report = lines(
     '📋 前置成果已完成，请审核确认后再进入编制阶段：',
