@@ -113,6 +113,12 @@ export class OfficePackage {
     return relations
   }
 
+  /** Where a reader begins: at the `usual` part, unless the file names another. */
+  async mainPart(usual: string): Promise<string> {
+    const start = [...(await this.relations()).values()].find(({ type }) => type === 'officeDocument')
+    return start?.part ?? usual
+  }
+
   async links(part = ''): Promise<Map<string, Link>> {
     const links = new Map<string, Link>()
     for await (const relation of this.elements(relationsPart(part), ['Relationships'])) {

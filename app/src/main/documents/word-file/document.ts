@@ -55,8 +55,7 @@ export class WordDocument {
   }
 
   private static async _in(file: OfficePackage, joins = 0): Promise<WordDocument> {
-    const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
-    const main = start?.part ?? 'word/document.xml'
+    const main = await file.mainPart('word/document.xml')
     if (!file.has(main)) throw new Error('不是有效的 Word 文档（.docx）：缺少正文')
     const relations = await file.relations(main)
     const partOf = (type: string) => [...relations.values()].find(relation => relation.type === type)?.part

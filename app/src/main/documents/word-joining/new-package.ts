@@ -25,8 +25,7 @@ export class SourceFile {
   ) {}
 
   static async in(file: OfficePackage): Promise<SourceFile> {
-    const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
-    const main = start?.part ?? 'word/document.xml'
+    const main = await file.mainPart('word/document.xml')
     if (!file.has(main)) throw new Error('不是有效的 Word 文档（.docx）：缺少正文')
     const types = new Map<string, string>()
     for await (const type of file.elements(TYPES, ['Types'])) {

@@ -31,8 +31,7 @@ const line = (side: string, size: number, colour: string): string =>
   `<w:${side} w:val="single" w:sz="${size}" w:space="1" w:color="${colour}"/>`
 
 const looks = (indent: number): Record<string, Look> => {
-  const left = (steps: number, hanging = 0) =>
-    `<w:ind w:left="${steps * indent}"${hanging ? ` w:hanging="${hanging * indent}"` : ''}/>`
+  const left = (steps: number) => `<w:ind w:left="${steps * indent}"/>`
   const list = (name: string, look: (level: number) => string) =>
     LEVELS.map((level): [string, Look] => [level === 1 ? name : `${name} ${level}`, { paragraph: look(level) }])
   const item = (style: string) => (level: number) => numberingOf(style, level) + spacing(0, 40)

@@ -10,14 +10,10 @@ export const fingerprint = (content: string | Uint8Array): string => createHash(
 
 export async function isUntouched(path: string, knowsPictures = false): Promise<boolean> {
   try {
-    const file = await OfficePackage.open(path)
-    try {
-      const properties = await file.bytesOf('docProps/core.xml')
-      const content = await file.bytesOf('word/document.xml')
-      return properties.includes(fingerprint(content)) && (knowsPictures || !content.includes('<w:drawing>'))
-    } finally {
-      file.close()
-    }
+    await using file = await OfficePackage.open(path)
+    const properties = await file.bytesOf('docProps/core.xml')
+    const content = await file.bytesOf('word/document.xml')
+    return properties.includes(fingerprint(content)) && (knowsPictures || !content.includes('<w:drawing>'))
   } catch {
     return false
   }

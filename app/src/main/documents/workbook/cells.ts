@@ -1,6 +1,7 @@
 /** A workbook's cell as text: what the sheet shows, with all digits. */
 import { struck } from '../office-file/runs'
 import { formattedNumber, partFor, plainNumber } from './number-format'
+import { inOneLine } from './sheets'
 
 export interface Cell {
   /** As it is written, where the file writes numbers as text. */
@@ -27,8 +28,7 @@ const MANY_DAYS = 366
 export function cellText(cell: Cell, startsIn1904: boolean): string {
   if (cell.formula !== undefined) return `=${cell.formula}`
   const text = cell.isNumber ? numberText(cell.value, cell.format ?? '', startsIn1904) : String(cell.value)
-  // Neither may break its row, nor move the cells behind it.
-  const line = text.replace(/(?<!\s)\s*[\t\r\n]\s*/g, ' ').trim()
+  const line = inOneLine(text)
   return cell.isStruck ? struck(line) : line
 }
 

@@ -1,5 +1,5 @@
 /** Tables as text, in whatever way their program separates and protects the cells. */
-import type { Sheet } from './sheets'
+import { inOneLine, type Sheet } from './sheets'
 
 const SEPARATORS = [',', '\t', ';', '|']
 const NAME = 'Sheet1'
@@ -30,7 +30,8 @@ function rowsOf(text: string, separator: string): string[][] {
     const quoted = opening.test(text) ? quotedText(text, opening.lastIndex) : undefined
     ending.lastIndex = quoted?.end ?? at
     const end = ending.exec(text)!.index
-    rows.at(-1)!.push(withoutProtection((quoted?.text ?? '') + text.slice(quoted?.end ?? at, end)))
+    // Tabs and blanks keep spreadsheet programs from taking a long number for a number.
+    rows.at(-1)!.push(inOneLine((quoted?.text ?? '') + text.slice(quoted?.end ?? at, end)))
     if (end >= text.length) return rows
     at = end + (text.startsWith('\r\n', end) ? 2 : 1)
     if (text[end] !== separator) rows.push([])
@@ -49,6 +50,3 @@ function quotedText(text: string, start: number): { text: string; end: number } 
     from = quote + 2
   }
 }
-
-/** Tabs and blanks keep spreadsheet programs from taking a long number for a number. */
-const withoutProtection = (field: string): string => field.replace(/(?<!\s)\s*[\t\r\n]\s*/g, ' ').trim()

@@ -27,11 +27,19 @@ const moved = (formula: string, rows: number, columns: number): string =>
     (whole, holdsColumn, letters, holdsRow, row) =>
       letters === undefined
         ? whole
-        : `${holdsColumn}${holdsColumn ? letters : lettersOf(numberOf(letters) + columns)}${holdsRow}${holdsRow ? row : Number(row) + rows}`,
+        : `${holdsColumn}${holdsColumn ? letters : lettersOf(columnOf(letters) + columns)}${holdsRow}${holdsRow ? row : Number(row) + rows}`,
   )
 
-const numberOf = (letters: string): number =>
-  Array.from(letters).reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0)
+/** Of a cell's name, or of the letters alone: 0 for A. */
+export function columnOf(place: string): number {
+  let column = 0
+  for (let at = 0; at < place.length; at++) {
+    const letter = place.charCodeAt(at) & ~32
+    if (letter < 65 || letter > 90) break
+    column = column * 26 + letter - 64
+  }
+  return column - 1
+}
 
-const lettersOf = (number: number): string =>
-  number > 0 ? lettersOf(Math.floor((number - 1) / 26)) + String.fromCharCode(65 + ((number - 1) % 26)) : ''
+const lettersOf = (column: number): string =>
+  column < 0 ? '' : lettersOf(Math.floor(column / 26) - 1) + String.fromCharCode(65 + (column % 26))

@@ -10,6 +10,9 @@ export interface Sheet {
 
 export const BROKEN = '不是有效的 Excel 工作簿，文件可能已损坏或未写完'
 
+/** No cell may break its row, nor move the cells behind it. */
+export const inOneLine = (text: string): string => text.replace(/(?<!\s)\s*[\t\r\n]\s*/g, ' ').trim()
+
 const LONGEST_GAP = 20
 
 /** Each row that holds something as a line, with tabs between its cells. */

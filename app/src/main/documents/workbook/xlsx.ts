@@ -5,7 +5,7 @@ import { attributeOf, childOf, elementsOf, textOf, type XmlElement } from '../of
 import { isTooLarge } from '../too-large'
 import { type Cell, cellText } from './cells'
 import { BUILT_IN_FORMATS } from './formats'
-import { SharedFormulas } from './formulas'
+import { columnOf, SharedFormulas } from './formulas'
 import { BROKEN, type Sheet } from './sheets'
 
 const MAX_COLUMNS = 16_384
@@ -34,8 +34,7 @@ export async function readXlsx(path: string, maxChars: number): Promise<Sheet[] 
   await using file = await OfficePackage.open(path).catch(error => {
     throw error.code ? error : new Error(BROKEN, { cause: error })
   })
-  const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
-  const main = start?.part ?? 'xl/workbook.xml'
+  const main = await file.mainPart('xl/workbook.xml')
   const workbook = main.endsWith('.xml') ? await file.root(main) : undefined
   if (workbook?.name !== 'workbook') return undefined
   const relations = await file.relations(main)
@@ -127,16 +126,6 @@ function readCell(cell: XmlElement, book: Book, formula?: string): Cell | undefi
 function textCell(text: string | PartlyFormatted, look: Look | undefined): Cell {
   if (typeof text === 'string') return { value: text, isNumber: false, ...look }
   return { value: look?.isStruck ? text.inStruckCell : text.usual, isNumber: false }
-}
-
-function columnOf(place: string): number {
-  let column = 0
-  for (let at = 0; at < place.length; at++) {
-    const letter = place.charCodeAt(at) & ~32
-    if (letter < 65 || letter > 90) break
-    column = column * 26 + letter - 64
-  }
-  return column - 1
 }
 
 async function sharedTexts(file: OfficePackage, part: string | undefined): Promise<Book['texts']> {
