@@ -158,6 +158,23 @@ test('what a better version shortens is put back, or asked for, and never takes 
   expect(kept).toEqual([SCRIPT, SCRIPT, better])
 })
 
+test('a better script that still uses a constant which it leaves out is asked for again', async () => {
+  const old = 'const LIMIT = 10\nconst first = rows => rows.slice(0, LIMIT)\nconsole.log(first([1, 2]))\n'
+  const better = old.replace('console.log(', 'console.log(2, ')
+  const { finish, requests, enabled, dir } = await direct(({ index }, dir) =>
+    index > 1
+      ? '好'
+      : callTools(
+          save(dir, 'scripts/a.js', index === 0 ? better.replace(/^.*\n/, '') : better),
+          save(dir, 'SKILL.md', `${skillText('demo')}# 周报\n${STEPS}\n`),
+        ),
+  )
+  writeFiles(join(enabled, 'demo'), { 'SKILL.md': `${skillText('demo')}# 周报\n${STEPS}\n`, 'scripts/a.js': old })
+  expect(await finish({ name: '', baseSkill: 'demo', requirement: '先写 2' })).toMatchObject({ ok: true })
+  expect(resultsIn(requests[1]!)).toMatchObject([{ success: false }, { success: true }])
+  expect(readFileSync(join(dir, 'scripts/a.js'), 'utf8')).toBe(better)
+})
+
 test('the changed part alone, in pieces and in fences, makes the whole better version', async () => {
   const [first, rest] = [SCRIPT.slice(0, 30), SCRIPT.slice(30).replace('sum(rows)', 'max(rows)')]
   const { finish, enabled, dir, requests } = await direct(({ index }, dir) =>

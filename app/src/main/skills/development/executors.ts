@@ -22,6 +22,7 @@ import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
 import { partsOf } from '../front-matter'
+import { lostNames } from '../syntax'
 import { doubled, endOf } from './brief'
 import type { SkillDevSession } from './session'
 
@@ -89,7 +90,7 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
     const old = cutFiles.get(rel) ?? begun?.old ?? stored
     const written = cutFiles.has(rel) ? goOn(stored, text) : begun ? begun.text + text : text
     // Of half a text nobody knows yet what it lacks.
-    content = isCut ? written : withRest(rel, ownContent(rel, written), old, files)
+    content = isCut ? written : await withRest(rel, ownContent(rel, written), old, files)
     if (content === written) ownTexts.delete(rel)
     else ownTexts.set(rel, { text: written, old })
     if (content === undefined) {
@@ -112,11 +113,20 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
 }
 
 const shortened = (file: string): string =>
-  `保存失败：${file} 没有写全（有“其余不变”一类的话代替原有内容，或缺少原有的函数），原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略；若只是还没写完，请带 append=true 接着写。`
+  `保存失败：${file} 没有写全（有“其余不变”一类的话代替原有内容，或缺少原有的函数、变量），原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略；若只是还没写完，请带 append=true 接着写。`
 
 /** What stands in a file that a model has shortened. */
-function withRest(file: string, text: string, old: string, { baseText, requirement }: Files): string | undefined {
-  if (isScript(file)) return wholeCode(text, old)
+async function withRest(
+  file: string,
+  text: string,
+  old: string,
+  { baseText, requirement }: Files,
+): Promise<string | undefined> {
+  if (isScript(file)) {
+    const code = wholeCode(text, old)
+    const lost = code && old && /\.[cm]?js$/i.test(file) ? await lostNames(code, old) : []
+    return lost.length > 0 ? undefined : code
+  }
   if (!/\.(?:md|txt)$/i.test(file)) return text
   const [head, body] = partsOf(text)
   const [oldHead, oldBody] = partsOf(old || (file === SKILL_FILE ? baseText : ''))
