@@ -24,6 +24,7 @@ import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { CHANGES_HERE, passageAsked, passagesIn } from '../../documents/revision'
 import type { Round } from '../round'
 import { setAnswer } from '../step-notes'
+import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
 import { documentNamed, type KnownDocument, knownDocuments } from './known-documents'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
@@ -176,6 +177,7 @@ const formOf = async (work: Work, documents: readonly KnownDocument[], text: str
 
 async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocument[]): Promise<StepNote[]> {
   const { step, answer } = work
+  if (isMereClaim(answer)) return []
   const document = (await likely(work, documents, answer))[0]?.document ?? (await documentToAddTo(work, documents))
   if (!document) return []
   const meant = await askWhatIsMeant(work, document.name, answer)

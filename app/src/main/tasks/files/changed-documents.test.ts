@@ -109,14 +109,17 @@ test.each([
   expect(finalText.includes('本步没有改动文件')).toBe(what === 'a bare claim')
 })
 
-test('a claim gets into no document, even if its model says that it is for one', async () => {
-  const answers = ['已按要求修改合同并保存。', 'change', 'none']
+test.each([
+  ['已按要求修改合同并保存。', '本步没有改动文件'],
+  ['合同第二条现在写的是三十日。', '没能确定这段回答是不是要写进文件'],
+])('a claim gets into no document, even if its model says that it is for one: %s', async (claim, note) => {
+  const answers = [claim, 'change', 'none']
   await using server = await startModelServer(({ index }) => [answers[index]!])
   const file = contractIn(scratchDir())
   const attachments = [{ name: '合同.docx', path: file }]
   const { finalText } = await through(taskRunner(server), { message: '交货期改成三十日', attachments })
   expect(paragraphsOf(file)).toEqual(LINES)
-  expect(finalText).toContain('没能确定这段回答是不是要写进文件')
+  expect(finalText).toContain(note)
 })
 
 const PAIR = '【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。'

@@ -101,3 +101,8 @@ const A_FILE = /文件|文档|草稿|正文|原文|保存|写入|\.\w{2,5}\b|\b(
 /** The sentences that tell of a changed or written file. A quoted sentence ends none. */
 export const fileClaimsIn = (answer: string): string[] =>
   answer.split(/[。！!\n](?![”"」])/).filter(sentence => DONE.test(sentence.trim()) && A_FILE.test(sentence))
+
+/** "已按要求修改合同并保存。" has no text for a document, whatever its model says of it. A clause begins with somebody. */
+export const isMereClaim = (answer: string): boolean =>
+  /^(?:好的?[，,。！!]\s*)?我?已.*$|^(?:done|I have|I['’]ve)\b.*$/i.test(answer.trim()) &&
+  fileClaimsIn(answer).length > 0
