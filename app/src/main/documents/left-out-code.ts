@@ -1,19 +1,24 @@
 /** A new version of a script from which its model has left out what was to stay, with or without a word about it. */
-import { isLeftOutCode, isPlaceholder, SAYS_SAME } from './revision/placeholders'
+import { isLeftOutCode, SAYS_SAME } from './revision/placeholders'
 
 /** A comment may say it of the line above. */
 const ABOUT_ABOVE = /^(?:同[上前]|same(?: as (?:above|before))?|unchanged|不变)?$/i
 const MARKED = /^[^\p{L}\p{N}]*(?:…|\.{3}|[（(【[])/u
 
-/** Nothing where the place of what is missing isn't plain. Only lines that the old script has, word by word, tell one. */
-export function wholeCode(version: string, old: string): string | undefined {
+/**
+ * Nothing where the place of what is missing isn't plain. Only lines that the old script has, word by word, tell one.
+ * What a script in JavaScript calls and doesn't define is for its parser to tell: `lostNames`.
+ */
+export function wholeCode(version: string, old: string, isJavaScript = false): string | undefined {
   if (!old.trim()) return version
   const before = linesOf(old)
   const lines = linesOf(version)
   const known = new Set(before.map(line => line.trim()))
-  const mayLack = version.length < old.length || lacksParts(version, old)
+  // Some leave out the comment's mark, too.
+  const statements = new Set(linesOf(version.replace(COMMENT, '')).filter(line => /^\S/.test(line)))
+  const mayLack = version.length < old.length || lacksParts(version, old, isJavaScript)
   const isLeftOut = (line: string) =>
-    (isLeftOutCode(line) || (/^\S/.test(line) && isPlaceholder(line))) &&
+    (isLeftOutCode(line) || (statements.has(line) && isLeftOutCode(`# ${line}`))) &&
     !known.has(line.trim()) &&
     (mayLack || !ABOUT_ABOVE.test(line.replace(/[^\p{L}]+/gu, ' ').trim()))
   const written: string[] = []
@@ -33,15 +38,15 @@ export function wholeCode(version: string, old: string): string | undefined {
     else written.push(lines[at]!)
   }
   const whole = written.join('\n')
-  return lacksParts(whole, old) ? undefined : whole
+  return lacksParts(whole, old, isJavaScript) ? undefined : whole
 }
 
 /** Whether it calls what it doesn't define, says that this is as before, leaves a body empty, or has no work left to do. */
-function lacksParts(version: string, old: string): boolean {
+function lacksParts(version: string, old: string, isJavaScript: boolean): boolean {
   const now = definitionsIn(version)
   const isMissing = ([name, body]: [string, string]) => {
     const its = now.get(name)
-    return body !== '' && (its === undefined ? isWanted(name, version) : its === '')
+    return body !== '' && (its === undefined ? isWanted(name, version, isJavaScript) : its === '')
   }
   return [...definitionsIn(old)].some(isMissing) || (onlyDefines(version) && !onlyDefines(old))
 }
@@ -68,14 +73,16 @@ function definitionsIn(script: string): Map<string, string> {
   return new Map(definitions)
 }
 
-function isWanted(name: string, code: string): boolean {
+function isWanted(name: string, code: string, isJavaScript: boolean): boolean {
   const word = `(?<![\\w$.])${name.replaceAll('$', '\\$')}(?![\\w$])`
   const lines = linesOf(code).filter(line => new RegExp(word).test(line))
   const isKnown = lines.some(line =>
     new RegExp(`(?:import\\b.*|(?:as|const|let|var)\\b[^=(]*)${word}|^\\s*${word}\\s*(?:[=,]|$)`).test(line),
   )
   const calls = new RegExp(`${word}\\s*\\(`)
-  return !isKnown && lines.some(line => calls.test(line.replace(COMMENT, '')) || SAYS_SAME.test(line))
+  return (
+    !isKnown && lines.some(line => (!isJavaScript && calls.test(line.replace(COMMENT, ''))) || SAYS_SAME.test(line))
+  )
 }
 
 const DEFINES = /^(?:[@)\]}'"]|(?:from|import|export|def|class|async|function|const|let|var)\b|[\w.$]+\s*=(?!=)|\s|$)/

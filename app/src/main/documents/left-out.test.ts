@@ -62,16 +62,21 @@ if __name__ == '__main__':
     print(total(load(sys.argv[1])))
 `
 
-test('a call within a declaration defines nothing', () => {
-  const run =
-    'async function run() {\n  const rate = Number(await load())\n  return { rate }\n}\nmodule.exports = { run }\n'
-  expect(wholeCode(run, `function load() {\n  return 1\n}\n${run}`)).toBeUndefined()
-  const fetched = `const { load } = require('./load')\n${run}`
-  expect(wholeCode(fetched, `function load() {\n  return 1\n}\n${run}`)).toBe(fetched)
+test('a function of a script may become a method, or come from elsewhere', () => {
+  const run = 'function run(folder) {\n  return new Files().load(folder)\n}\n'
+  const files = 'class Files {\n  load(folder) {\n    return [folder]\n  }\n}\n'
+  const old = `function load(folder) {\n  return [folder]\n}\n${run.replace('new Files().', '')}`
+  for (const code of [files + run, `const {\n  read: load,\n} = require('./files')\n${run}`])
+    expect(wholeCode(code, old, true)).toBe(code)
 })
 
 test.each<[string, string, string | undefined]>([
   ['nothing', CODE, CODE],
+  [
+    'the end, and says so outside of a comment',
+    CODE.replace('import sys', 'import sys, os').replace(/\ndef total[\s\S]*/, '\n其余代码不变\n'),
+    CODE.replace('import sys', 'import sys, os'),
+  ],
   ['nothing, and says so', `${CODE}# 其余代码不变\n`, CODE],
   [
     'the end',
@@ -88,6 +93,7 @@ test.each<[string, string, string | undefined]>([
     CODE.replace('    rows =', '    # 保留原文\n    # same as before\n    rows ='),
     CODE.replace('    rows =', '    # 保留原文\n    # same as before\n    rows ='),
   ],
+  ['nothing, and says what it spares', `"""\n汇总\n原文件不变\n"""\n${CODE}`, `"""\n汇总\n原文件不变\n"""\n${CODE}`],
   ['what it calls', CODE.replace(/def load[\s\S]*return rows\n/, '# load 沿用原版'), undefined],
   ['what it does with a function', CODE.replace(/ {4}rows =[\s\S]*return rows\n/, '    ...  # 同原版\n'), undefined],
   ['all but a changed function', 'def total(rows):\n    return round(sum(map(int, rows)), 2)\n', undefined],

@@ -19,4 +19,5 @@ test.each<[code: string, lost: string[]]>([
   ['const run = params => `$' + '{LIMIT}`', ['LIMIT']],
   ['const run = params => ({ total, name: nameOf(params.file) })', ['total', 'nameOf']],
   ['const run = () => new Reader()', ['Reader']],
+  ['const run = async rows => { const rate = Number(await total(rows)); return { rate } }', ['total']],
 ])('%s', async (code, lost) => expect(await lostNames(code, OLD)).toEqual(lost))

@@ -123,8 +123,9 @@ async function withRest(
   { baseText, requirement }: Files,
 ): Promise<string | undefined> {
   if (isScript(file)) {
-    const code = wholeCode(text, old)
-    const lost = code && old && /\.[cm]?js$/i.test(file) ? await lostNames(code, old) : []
+    const isJavaScript = /\.[cm]?js$/i.test(file)
+    const code = wholeCode(text, old, isJavaScript)
+    const lost = code && old && isJavaScript ? await lostNames(code, old) : []
     return lost.length > 0 ? undefined : code
   }
   if (!/\.(?:md|txt)$/i.test(file)) return text

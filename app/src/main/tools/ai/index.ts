@@ -8,7 +8,6 @@ import { modelForTools, type ToolDraft, type ToolRepair } from '../../../shared/
 import type { Log } from '../../../system/common'
 import { asText, ensureDir, trimmed } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
-import { lostNames } from '../../skills/syntax'
 import type { ToolsService } from '..'
 import { readDraft } from './draft'
 import { checkTools, probe } from './probe'
@@ -91,12 +90,8 @@ export class ToolAiService {
     if (tool.runtime === 'http') throw new Error('HTTP 接口工具没法自动改代码，请检查接口地址是否正确')
     const config = this._cfg(request.modelId)
     const user = repairUserPrompt(request)
-    const repairFor = async (question: string) => {
-      const found = readRepair(await this._ask({ config, system: repairSystemPrompt(), user: question }), tool)
-      const lost = await lostNames(found.code, tool.code)
-      if (lost.length > 0) throw new ShortenedCode(lost)
-      return found
-    }
+    const repairFor = async (question: string) =>
+      readRepair(await this._ask({ config, system: repairSystemPrompt(), user: question }), tool)
     const read = await repairFor(user).catch(error => {
       if (error instanceof ShortenedCode) return repairFor(`${user}\n\n上一次的回答没有用：${error.message}`)
       throw error

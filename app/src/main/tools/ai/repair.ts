@@ -4,6 +4,7 @@ import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/too
 import { inWords, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
 import { wholeCode } from '../../documents/left-out-code'
+import { lostNames } from '../../skills/syntax'
 import { codeIn, collectParamRefs, readParams, syntaxErrorIn, toolIn } from './replies'
 
 const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
@@ -16,13 +17,18 @@ export class ShortenedCode extends Error {
   }
 }
 
-export function readRepair(answer: string, old: { code: string; params: ToolParam[] }): Omit<ToolRepair, 'model'> {
+export async function readRepair(
+  answer: string,
+  old: { code: string; params: ToolParam[] },
+): Promise<Omit<ToolRepair, 'model'>> {
   const { object, cut } = toolIn(answer, ({ code }) => codeIn(code) !== '')
   const fenced = /```(?:js|javascript|node)?[ \t]*\r?\n(.*?)```/s.exec(answer)?.[1]
   const reply: Record<string, unknown> =
     object && codeIn(object.code) ? object : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
-  const code = wholeCode(codeIn(reply.code).trim(), old.code)
+  const code = wholeCode(codeIn(reply.code).trim(), old.code, true)
   if (code === undefined) throw new ShortenedCode()
+  const lost = await lostNames(code, old.code)
+  if (lost.length > 0) throw new ShortenedCode(lost)
   if (!code && cut) throw new Error(UNFINISHED_REPLY)
   if (!code) throw new Error('模型这次没给出代码（可能被限流或没按格式返回），请再点一次「AI 修复并重测」')
   if (!exportsRun(code))
