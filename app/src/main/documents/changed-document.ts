@@ -1,10 +1,8 @@
 /** A document with a new version's changes in it, made in a thread of its own. */
-import { createReadStream } from 'node:fs'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { decodeText } from '../../system/encodings'
-import { replaceFileLater } from '../../system/whole-files'
 import { askWorker, type Limits } from '../../system/workers'
 import { forExcel } from './csv-file'
 import { isCsv, isDocx } from './file-kinds'
@@ -66,15 +64,3 @@ const textIn = async (file: WordFile): Promise<string> =>
   decodeText(typeof file === 'string' ? await readFile(file) : Buffer.from(file))
 
 const remove = (folder: string): Promise<void> => rm(folder, { recursive: true, force: true })
-
-/** Only when the outcome `isMeant` does it take the place of what is there. */
-export async function changeWordFileIf(
-  path: string,
-  change: Change,
-  isMeant: (outcome: Outcome) => boolean,
-): Promise<Outcome> {
-  await using changed = await changedCopy(path, change)
-  if (isMeant(changed)) await replaceFileLater(path, createReadStream(changed.file))
-  const { changes, unplaced, kept, known } = changed
-  return { changes, unplaced, kept, known }
-}

@@ -82,7 +82,7 @@ export function removeLines(both: Compared, wish: Wish, plan: Plan, missing: rea
     return
   }
   removeMissing(both, wish, plan, missing)
-  if (wish.isShorter) tellOfOthers(both, plan)
+  if (wish.isShorter) lookAtOthers(both, wish, plan)
   if (wish.isLess) removeMeant(both, plan, wish)
   plan.kept = plan.kept.filter(own => !plan.removed.has(own))
 }
@@ -116,11 +116,14 @@ function removeMissing(
 }
 
 /** Whoever shortens a text, or a part of it, and gives back only some of that may have meant this to be all. */
-function tellOfOthers(both: Compared, { removed, kept }: Plan): void {
+function lookAtOthers(both: Compared, wish: Wish, { removed, kept }: Plan): void {
   const found = [...both.placeOf.keys()]
   const all = { head: Math.min(...found), end: Math.max(...found) }
   for (const own of (both.named.length > 0 ? both.named : [all]).flatMap(linesOf))
-    if (both.isMissing(own) && !removed.has(own) && !kept.includes(own) && !both.isLeftOut(own, own)) kept.push(own)
+    if (both.isMissing(own) && !removed.has(own) && !kept.includes(own) && !both.isLeftOut(own, own)) {
+      if (wish.isAll) removed.add(own)
+      else kept.push(own)
+    }
 }
 
 /**

@@ -6,19 +6,22 @@ import { createReadStream } from 'node:fs'
 import { copyFile, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
+import { answeredChoice, YES_OR_NO } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
 import { replaceFileLater } from '../../../system/whole-files'
 import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
+import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
+import { lines } from '../prompts/lines'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { doubtsOn, type WrittenDocument, wordFileOf } from './document'
 import { forgetEarlier, isSameContent, keepEarlier } from './earlier-version'
 import { targetDocName, wantsDocx } from './file-names'
-import { bringIn, hasLost, wishOf } from './one-change'
+import { bringIn, hasLost, type IsToGo, wishOf } from './one-change'
 import { type Chapter, chapterIn, type Work } from './works'
 
 interface ChangedDelivery extends WrittenDocument {
@@ -49,7 +52,7 @@ export async function changeDelivery(
   const isOtherForm = extname(path).toLowerCase() !== extname(previous).toLowerCase()
 
   const { effective, refused, taken, notes } = isChangeable(path)
-    ? await bringInAll(round, path, changing)
+    ? await bringInAll(round, path, changing, isFallback ? undefined : askIfToGo(context, round, path))
     : await takeVersion(round, previous, path, changing)
   const isChanged = effective.length > 0 || isTouched || isOtherForm
   if (!isChanged && path !== previous) await rm(path, { force: true })
@@ -116,12 +119,32 @@ interface Brought {
   notes: StepNote[]
 }
 
-async function bringInAll(round: TeamRound, path: string, changing: readonly Work[]): Promise<Brought> {
+/** Of what a member has left out. No words of the wish decide it. */
+const askIfToGo =
+  (context: TeamContext, round: TeamRound, path: string): IsToGo =>
+  async texts => {
+    const body = lines(
+      `【用户的要求】${wishOf(round).words}`,
+      `【补问】按这个要求改写《${basename(path)}》后，新版本里没有了下面这些内容。用户是不是要删掉或略去它们？请只回答：是 或 否`,
+      ...texts,
+    )
+    const reply = await pmTask(context, round, { purpose: '确认删改', body, isBare: true }).catch(() => null)
+    return answeredChoice(reply?.text ?? '', IS_TO_GO) === 'yes'
+  }
+
+const IS_TO_GO = { field: '删掉', words: YES_OR_NO }
+
+async function bringInAll(
+  round: TeamRound,
+  path: string,
+  changing: readonly Work[],
+  isToGo: IsToGo | undefined,
+): Promise<Brought> {
   const effective = new Set<Work>()
   const notes: StepNote[] = []
   for (const work of changing) {
     for (const document of work.documents) {
-      const outcome = await bringIn(path, document, wishOf(round, work.assignment), round._earlierFile)
+      const outcome = await bringIn(path, document, wishOf(round, work.assignment), round._earlierFile, isToGo)
       if (outcome.changes > 0) effective.add(work)
       notes.push(...doubtsOn(path, outcome))
     }

@@ -1,12 +1,9 @@
 /** What one member hands in of a document that was delivered before, brought into that. */
 import { createReadStream } from 'node:fs'
-import { readFile } from 'node:fs/promises'
-import { decodeText } from '../../../system/encodings'
-import { replaceFileLater, writeWholeFile } from '../../../system/whole-files'
-import { changeText, changeWordFileIf } from '../../documents/changed-document'
+import { replaceFileLater } from '../../../system/whole-files'
+import { changedCopy } from '../../documents/changed-document'
 import { lossOf, originOf } from '../../documents/compared-versions'
-import { forExcel } from '../../documents/csv-file'
-import { isCsv, isDocx } from '../../documents/file-kinds'
+import { isDocx } from '../../documents/file-kinds'
 import { picturesIn } from '../../documents/picture-count'
 import type { Changed, Wanted } from '../../documents/revision'
 import type { TeamAssignment, TeamRound } from '../round'
@@ -28,37 +25,36 @@ export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partia
   ...(changes && { places: changes }),
 })
 
-export const bringIn = (path: string, document: Chapter, wish: Wish, earlier: string): Promise<Outcome> =>
-  (isDocx(path) ? changeWord : changePlainText)(path, document, wish, earlier)
+/** Says of what a version lacks whether it is to go. */
+export type IsToGo = (texts: readonly string[]) => Promise<boolean>
 
-async function changeWord(path: string, document: Chapter, wish: Wish, earlier: string): Promise<Outcome> {
-  const version = await versionOf(path, document)
+export async function bringIn(
+  path: string,
+  document: Chapter,
+  wish: Wish,
+  earlier: string,
+  isToGo: IsToGo = async () => false,
+): Promise<Outcome> {
+  const version = isDocx(path) ? await versionOf(path, document) : { text: markdownFor(path, document) }
   const file = 'file' in version ? version.file : undefined
   const origin = file && (await isSameContent(path, earlier)) ? await originOf(earlier, file) : 'anew'
   if (origin === 'same') return { changes: 0, unplaced: [], kept: [], known: 1 }
-  const wanted = { file: path, version, wish: await withBefore(wish, path, earlier) }
-  const outcome = await changeWordFileIf(path, wanted, ({ changes }) => changes > 0)
-  const isClear = outcome.unplaced.length + outcome.kept.length === 0
+  const wanted = await withBefore(wish, path, earlier)
+  await using first = await changedCopy(path, { version, wish: wanted })
+  const isLess = first.kept.length > 0 && (await isToGo(first.kept))
+  await using less = isLess ? await changedCopy(path, { version, wish: { ...wanted, isAll: true } }) : null
+  const { file: changed, changes, unplaced, kept, known } = less ?? first
+  if (changes > 0) await replaceFileLater(path, createReadStream(changed))
+  const outcome = { changes, unplaced, kept, known }
+  const isClear = unplaced.length + kept.length === 0
   if (!file || origin !== 'edited' || !isClear || (await hasLost(earlier, file, wish))) return outcome
   // Its looks may be the whole change.
   await replaceFileLater(path, createReadStream(file))
-  return { ...outcome, changes: Math.max(1, outcome.changes) }
-}
-
-async function changePlainText(path: string, document: Chapter, wish: Wish, earlier: string): Promise<Outcome> {
-  const text = decodeText(await readFile(path))
-  const { content, ...outcome } = await changeText({
-    text,
-    version: markdownFor(path, document),
-    wish: await withBefore(wish, path, earlier),
-    isCsv: isCsv(path),
-  })
-  if (content !== text) await writeWholeFile(path, isCsv(path) ? forExcel(content) : content)
-  return outcome
+  return { ...outcome, changes: Math.max(1, changes) }
 }
 
 /** Each member has worked from the deliverable as it was, and another may have changed it since. */
-const withBefore = async (wish: Wish, path: string, earlier: string): Promise<Wanted> =>
+const withBefore = async (wish: Wish, path: string, earlier: string): Promise<Exclude<Wanted, string>> =>
   (await isSameContent(path, earlier)) ? wish : { ...wish, before: await readArtifactText(earlier) }
 
 export const hasLost = async (earlier: string, now: string, { words }: Wish): Promise<boolean> =>
