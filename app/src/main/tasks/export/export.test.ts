@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
@@ -103,6 +103,16 @@ open(${JSON.stringify(path)}, 'w', encoding='utf8').write(text.replace('周二',
   const exporter = new ExportService({ runService: run, projects: { current: () => null } })
   const task = await finish({ skillIds: ['写作'], attachments: [{ name: '课程计划.txt', path }] })
   expect(paragraphsOf((await exporter.exportTask(task.id)).file)).toEqual(expected)
+})
+
+test('a document that is a Word file already is exported as it is, with its tables', async () => {
+  const content = '# 课表\n\n| 日 | 课 |\n|---|---|\n| 周二 | 语文 |'
+  await using server = await startModelServer([callTools(['save_file', { path: '课表.docx', content }]), '写好了。'])
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  const { id, projectDir } = await finish({ skillIds: ['写作'] })
+  const { file } = await exporter.exportTask(id)
+  expect(readFileSync(file)).toEqual(readFileSync(join(projectDir, '课表.docx')))
 })
 
 test('of a team manager’s calls the round’s delivery is exported, and never the form of their answers', async () => {

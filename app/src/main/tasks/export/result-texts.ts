@@ -12,19 +12,26 @@ import { answerOf, doubtsOf, notesOf, noteText } from '../step-notes'
 
 const WRITING = /\.(?:docx|md|markdown|txt)$/i
 
+export interface ResultText {
+  text: string
+  /** Of the document that holds it; nothing for an answer. */
+  path?: string
+}
+
 /** Empty where the task has come to nothing that could be read. */
-export async function resultTexts(task: TaskDetail): Promise<string[]> {
+export async function resultTexts(task: TaskDetail): Promise<ResultText[]> {
   const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
   // An old task has lost its steps.
   const result = step ?? (task.steps.length === 0 && task.status === 'done' ? task.lastResult : undefined)
   if (!result?.output) return []
   const answer = answerOf(result)
   const documents = await textsOf(step ? await documentsOf(task, step) : [])
-  const length = documents.reduce((sum, text) => sum + text.length, 0)
+  const length = documents.reduce((sum, { text }) => sum + text.length, 0)
   // The platform has put an answer into its document, and what else it says tells of that.
   const isPlaced = length > 0 && !step?.savedFiles?.length && placedBy(result).length > 0
   // The model's closing lines are such even when a warning of ours follows them.
-  return isPlaced || length > answer.length ? documents : [documentIn(answer), ...doubtsOf(result).map(noteText)]
+  if (isPlaced || length > answer.length) return documents
+  return [documentIn(answer), ...doubtsOf(result).map(noteText)].map(text => ({ text }))
 }
 
 const placedBy = (step: Pick<TaskStep, 'notes'>): string[] => [
@@ -48,12 +55,14 @@ async function documentsOf(task: TaskDetail, step: TaskStep): Promise<string[]> 
 }
 
 /** Without drafts that have gone into another one. */
-export async function textsOf(paths: readonly string[]): Promise<string[]> {
+export async function textsOf(paths: readonly string[]): Promise<ResultText[]> {
   const read = await Promise.all(
     paths.map(path => readWholeText(isDocx(path) ? 'docx-body' : 'text', path).catch(() => '')),
   )
   const bare = read.map(text => text.replace(/\s+/g, ''))
   const isWithinOther = (text: string, index: number) =>
     bare.some((other, place) => place !== index && other.includes(text) && (other !== text || place < index))
-  return read.filter((_text, index) => bare[index] !== '' && !isWithinOther(bare[index]!, index))
+  return paths
+    .map((path, index) => ({ path, text: read[index]! }))
+    .filter((_document, index) => bare[index] !== '' && !isWithinOther(bare[index]!, index))
 }

@@ -4,6 +4,7 @@
  * one out.
  */
 import { isLost } from '../../documents/compared-versions'
+import { withoutPictures } from '../../documents/markdown-blocks'
 import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import type { Chapter, Work } from './works'
@@ -88,6 +89,6 @@ function isMadeOf({ assignment, chapter }: Part, [first, ...rest]: readonly Chap
 const holdsAll = async (whole: Chapter, sources: readonly Chapter[]): Promise<boolean> =>
   whole.pictures >= sources.reduce((sum, { pictures }) => sum + pictures, 0) &&
   (whole.isWord || sources.every(({ isWord }) => !isWord)) &&
-  !(await isLost(textOf(sources), whole.text))
+  !(await isLost(withoutPictures(textOf(sources)), whole.text))
 
 const textOf = (chapters: readonly Chapter[]): string => chapters.map(({ text }) => text).join('\n')

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writePicture } from '../../../../test/support/pictures'
 import { writeIllustratedDocx } from '../../../../test/support/team-documents'
 import { type Asked, json, planOf, REFUSES, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
@@ -106,12 +107,34 @@ test('a team that only reviews delivers its remarks, also when the merge breaks 
   expect([status, readFileSync(finalFile!, 'utf8')]).toEqual(['done', '工期缺少依据\n'])
 })
 
+const LONG = ['第二章 使用', '向水箱加水，再按下萃取键。', '等待约四十秒预热。', '倒掉余水，擦净冲煮头。']
+
+test.each([
+  ['是的，要改短', ['第二章 使用', '加水后按萃取键。']],
+  ['否', [...LONG, '加水后按萃取键。']],
+])('whether the rest of a shortened chapter goes, the manager says: %s', async (answer, chapter) => {
+  const manual = (...lines: string[]) => ['第一章 组成', '水箱和面板。', ...lines, '第三章 保养', '每周除垢一次。']
+  const team = await teamAtWork({ plan: planOf('甲'), classify: json({ type: 'modify' }), again: [answer] })
+  team.answers.甲 = saves('甲.md', manual(...LONG).join('\n\n'))
+  const file = (await team.run('写一份说明')).finalFile!
+  team.answers.甲 = saves('甲.md', '第二章 使用\n\n加水后按萃取键。')
+  expect((await team.run('把第二章改短一点')).finalFile).toBe(file)
+  expect(readFileSync(file, 'utf8').trim().split(/\n+/)).toEqual(manual(...chapter))
+})
+
 test('a follow-up in which no member has finished leaves the deliverable as it was', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), classify: json({ type: 'modify' }) })
   const file = (await team.run('写一份说明')).finalFile!
   team.answers.甲 = REFUSES
   expect(await team.run('再长一点')).toMatchObject({ status: 'failed', finalFile: file })
   expect(readFileSync(file, 'utf8')).toContain('甲写的正文')
+})
+
+test('a Word file that holds the others’ text and the picture that it names is delivered, and not that text', async () => {
+  const plan = planOf('甲 乙<甲', {}, { 乙: { makes: 'whole', deliverables: ['手册.docx'] } })
+  const team = await teamAtWork({ plan, 乙: illustrates('手册.docx', 11) })
+  team.answers.甲 = saves('甲.md', `![面板](${writePicture(join(team.folder, '面板.png'), 11)})\n\n乙的正文`)
+  expect(bodies((await team.run('写一份手册')).finalFile)).toEqual(['乙的正文', '<11>'])
 })
 
 test.each([

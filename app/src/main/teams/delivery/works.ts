@@ -1,5 +1,6 @@
 /** What each member has made: texts that can be part of a document, and files that stand beside one. */
 import { extname } from 'node:path'
+import { pictureIn } from '../../documents/markdown-blocks'
 import { picturesIn } from '../../documents/picture-count'
 import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
 import type { TeamContext } from '../context'
@@ -94,6 +95,6 @@ const isOtherVersion = ({ chapter }: Found, other: Found): boolean => holdsVersi
 export async function chapterIn(author: string, path: string): Promise<Chapter | undefined> {
   const text = await readArtifactText(path)
   const isWord = (await isWordPackage(path)) || /\.doc$/i.test(path)
-  const pictures = isWord ? await picturesIn(path) : 0
+  const pictures = isWord ? await picturesIn(path) : text.split('\n').filter(pictureIn).length
   return text.trim() || pictures > 0 ? { author, path, text, isWord, pictures } : undefined
 }
