@@ -488,6 +488,19 @@ test('what a shortened chapter lacks beyond its first or last known line is told
   expect(kept).toEqual(['导出前请核对数据。'])
 })
 
+test('where all that a shortened chapter lacks is to go, the rest of it goes, and no other chapter or signature', () => {
+  const [first, last] = [
+    '# 第一章 组成\n\n水箱和面板。\n\n滤网和手柄。\n\n# 第二章 使用\n\n',
+    '\n\n行政部\n\n2026年12月1日\n',
+  ]
+  const long = '向水箱加水，再按下萃取键。\n\n等待约四十秒预热。\n\n倒掉余水，擦净冲煮头。'
+  for (const short of ['加水后按萃取键。', '用完关闭设备。']) {
+    const wish = { words: '把第二章改短一点', isAll: true } as const
+    const changed = changedText(first + long + last, `# 第二章 使用\n\n${short}`, wish)
+    expect(changed).toMatchObject({ content: first + short + last, kept: ['行政部', '2026年12月1日'] })
+  }
+})
+
 test('what a lazy version lacks stays and is named; a clause about the rest is a clause', () => {
   const lazy = MARKDOWN.replace('4200', '4600').replace('1号泵房每周检修一次。\n\n', '')
   const changed = changedText(MARKDOWN, lazy, '单价改成4600，其他内容不要动')
