@@ -1,7 +1,7 @@
 /**
  * Whose each picture is. Whoever collects pictures puts the number of its mark into each one's name, users what the picture
- * shows, and then nobody is asked. Where names leave it open, the step's model says it once, by all that earlier steps have told of them. What stays
- * open even then belongs to no mark.
+ * shows, and then nobody is asked. Where names leave it open, the step's model says it once, by all that earlier steps have
+ * told of them. What stays open even then belongs to no mark.
  */
 import { truncate } from '../../../system/util'
 import type { PictureMark } from './marks'
