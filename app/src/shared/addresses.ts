@@ -5,7 +5,7 @@ export const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text
 /** What is joined to it begins with a slash of its own. */
 export const withoutEndSlash = (address: string): string => address.replace(/(?<!\/)\/+$/, '')
 
-/** As it was typed: some services answer only with the slash at their end, and others only without. Behind a host it says nothing. */
+/** As it was typed: some services answer only with a slash at the end, others only without. Behind a host it says nothing. */
 export const typedAddress = (text: string): string =>
   /^(?:\w+:\/\/)?[^/]*\/*$/.test(text.trim()) ? withoutEndSlash(text.trim()) : text.trim()
 

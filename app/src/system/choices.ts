@@ -27,6 +27,9 @@ export interface Chosen<Word extends string> {
   isUnclear: boolean
 }
 
+/** Puts one question to whoever has replied. */
+export type AskModel = (question: string) => Promise<string>
+
 /** Marks that models put around words. */
 const AROUND = /["'“”‘’「」『』`*_~]|\uFE0F|\p{Extended_Pictographic}/gu
 const BETWEEN = /(?:[()[\]{}【】,。.;:?、|/\n—]|!(?!=))+|\s-+\s/
@@ -99,7 +102,7 @@ export function wordsFor(reply: JsonObject | null | undefined, field: string): s
 export async function clearChoice<Word extends string>(
   reply: JsonObject | null | undefined,
   choice: Choice<Word>,
-  ask: (question: string) => Promise<string>,
+  ask: AskModel,
   {
     isDoubtful = false,
     isMeant = () => true,

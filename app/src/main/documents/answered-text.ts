@@ -4,7 +4,7 @@
  * words it refuses, promises or reports. Call it where an answer without marks would become a file. `documentIn` goes by
  * the words alone, for whatever was marked or saved as a text, and where nobody can be asked.
  */
-import { answeredChoice, type Choice } from '../../system/choices'
+import { type AskModel, answeredChoice, type Choice } from '../../system/choices'
 import { withoutThoughts } from '../../system/model-replies'
 import { truncate } from '../../system/util'
 import { isClosing, isOpening } from './remarks'
@@ -49,14 +49,11 @@ const [LINES_SHOWN, CHARACTERS_SHOWN] = [60, 60]
  * The text in an answer, and empty where there is none. `ask` puts one question to whoever has written it. Where that fails,
  * or its reply isn't clear, the answer counts as a text.
  */
-export const documentMeant = async (answer: string, ask: (question: string) => Promise<string>): Promise<string> =>
+export const documentMeant = async (answer: string, ask: AskModel): Promise<string> =>
   documentIn((await linesMeant(answer, ask)) ?? answer)
 
 /** The lines that their author names by their numbers, word by word. Nothing where that isn't clear. */
-export async function linesMeant(
-  answer: string,
-  ask: (question: string) => Promise<string>,
-): Promise<string | undefined> {
+export async function linesMeant(answer: string, ask: AskModel): Promise<string | undefined> {
   const lines = answer.trim().split('\n')
   const reply = withoutLinesOf(lines, withoutThoughts(await ask(questionOn(lines)).catch(() => '')))
   if (answeredChoice(reply, NO_TEXT)) return ''

@@ -1,4 +1,4 @@
-/** By team: a goal that waits for a word of the user before it begins. It is gone with the next message, not with a restart. */
+/** By team: a goal that waits for the user's word before it begins. The next message ends that, and no restart does. */
 import type { Common, Log } from '../../system/common'
 import { ScopedRecord } from '../../system/scoped-record'
 import { errorText } from '../../system/util'

@@ -82,7 +82,7 @@ const DONE: Choice<'done' | 'refused'> = {
 const MAY_REFUSE =
   /^.{0,9}(?:抱歉|对不起|遗憾)|^(?:作为.{1,20}[，,])?(?:我(?:暂时|目前)?(?:不能|没法)|我?(?:暂时|目前)?无法)|^.{0,20}\b(?:sorry|unfortunately)\b|^I (?:can(?:no|['’])t|am unable)/i
 
-/** Whether a model has declined to do what its user wants. Who does may decline to say so, too, and others don't understand. */
+/** Whether a model has declined to do what its user wants. Who does may decline this question too. */
 export async function hasRefused(asked: Asked, answer: string): Promise<boolean> {
   if (!MAY_REFUSE.test(answer)) return false
   const said = await choose(asked, DONE, '你只判断一段回答有没有拒绝用户。', answer, '这段回答是哪一种？')

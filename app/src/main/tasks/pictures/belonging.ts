@@ -3,6 +3,7 @@
  * shows, and then nobody is asked. Where names leave it open, the step's model says it once, by all that earlier steps have
  * told of them. What stays open even then belongs to no mark.
  */
+import type { AskModel } from '../../../system/choices'
 import { truncate } from '../../../system/util'
 import type { PictureMark } from './marks'
 
@@ -14,7 +15,7 @@ export async function numbersOfPictures(
   marks: readonly PictureMark[],
   names: readonly string[],
   reports: readonly string[],
-  ask: (question: string) => Promise<string>,
+  ask: AskModel,
 ): Promise<Record<string, string>> {
   const numbered = names.flatMap(name => {
     const byNumber = marks.find(({ number }) => number === NUMBER_IN_NAME.exec(name)?.[1])

@@ -7,6 +7,7 @@
  * run. A picture goes under its own mark or under none: `marks.ts` numbers the marks for all, and `belonging.ts` finds out
  * whose each picture is.
  */
+import type { AskModel } from '../../../system/choices'
 import { pathKey } from '../../../system/paths'
 import { isDocx } from '../../documents/file-kinds'
 import type { StepTools } from '../bindings/step-tools'
@@ -38,7 +39,7 @@ export async function prepareImageDuty(
   round: Round,
   step: LiveStep,
   position: number,
-  ask: (question: string) => Promise<string>,
+  ask: AskModel,
 ): Promise<ImageDuty> {
   const role = pictureRoleOf(context.deps.skills, step.agentName, step.skillIds)
   const none = { role: null, text: '', scriptPolicy: null, before: [] }

@@ -1,7 +1,9 @@
 /** Before a step inserts pictures: whether it can, and the script and mapping that it is to run. */
+
 import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { AskModel } from '../../../system/choices'
 import { assetsDir } from '../../../system/folders'
 import { statOf } from '../../../system/lenient-files'
 import { textsIn } from '../../../system/model-replies'
@@ -19,13 +21,13 @@ import { pictureFolderOf, scanImageAssets } from './scan'
 const LOCK_TRIES = 3
 const LOCK_PAUSE_MS = 900
 
-/** Answers the step's instruction and, when there are pictures, the one script that it may run. `ask` puts a question to its model. */
+/** Answers the step's instruction and, when there are pictures, the one script that it may run. */
 export async function prepareInsertion(
   context: RunContext,
   { task, outDir }: Round,
   step: LiveStep,
   position: number,
-  ask: (question: string) => Promise<string>,
+  ask: AskModel,
 ) {
   const document = task.mainFile!.path
   if (!isDocx(document) || !(await statOf(document))) throw new Error(noDocument(document))

@@ -4,9 +4,11 @@
  * the text: nobody else can tell an apology to a customer from one to the user. Where that brings nothing clear, a short
  * text is asked for again, between marks. What comes then is taken, unless somebody plainly speaks in it.
  */
+
 import { stat } from 'node:fs/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import type { HandedIn } from '../../../shared/handed-in'
+import type { AskModel } from '../../../system/choices'
 import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
 import { isChangeable } from '../../documents/file-kinds'
 import { seemsRefused } from '../../documents/remarks'
@@ -17,9 +19,6 @@ import type { TeamFile } from '../round'
 import { readArtifactText } from './texts'
 
 export type AnsweredText = Pick<HandedIn, 'file' | 'text'>
-
-/** Puts one question to whoever has answered. */
-export type Ask = (question: string) => Promise<string>
 
 interface Answer {
   text: string
@@ -36,7 +35,7 @@ interface Wanted {
 
 export async function answeredTexts(
   { text, handedIn = [] }: Answer,
-  ask: Ask,
+  ask: AskModel,
   wanted: Wanted = {},
 ): Promise<AnsweredText[]> {
   const marked = newestOf(handedIn).map(async each => ({ file: each.file, text: await markedText(each, ask, wanted) }))
@@ -45,12 +44,12 @@ export async function answeredTexts(
   return texts.filter(each => each.text !== '')
 }
 
-async function markedText({ text, isWhole }: HandedIn, ask: Ask, { isLast }: Wanted): Promise<string> {
+async function markedText({ text, isWhole }: HandedIn, ask: AskModel, { isLast }: Wanted): Promise<string> {
   if (isWhole && !mayRefuse(text) && documentIn(text) === text) return text
   return (await linesMeant(text, ask)) ?? (mayRefuse(text) && (!isLast || seemsRefused(text)) ? '' : documentIn(text))
 }
 
-async function unmarkedText(text: string, ask: Ask, wanted: Wanted): Promise<string> {
+async function unmarkedText(text: string, ask: AskModel, wanted: Wanted): Promise<string> {
   if (text === NO_MODEL_TEXT) return ''
   if (text === '' || passagesIn(text).length > 0) return text
   const meant = (await linesMeant(text, ask)) ?? (isShort(text) && (!wanted.isLast || isTalk(text, wanted)) ? '' : text)
@@ -82,7 +81,7 @@ const SMALL_BYTES = 20_000
 export async function filesWithWork(
   files: readonly TeamFile[],
   answered: readonly string[],
-  ask: Ask,
+  ask: AskModel,
 ): Promise<TeamFile[]> {
   const isRefusal = async ({ path }: TeamFile) => {
     if (answered.includes(path) || !isChangeable(path) || (await stat(path)).size >= SMALL_BYTES) return false

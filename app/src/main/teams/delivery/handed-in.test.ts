@@ -1,5 +1,5 @@
 /** What members answer, and what of it is delivered: whole rounds over models as they are, compared word by word. */
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
@@ -224,23 +224,22 @@ test.each<[what: string, first: Answer, redo: Answer]>([
   },
 )
 
-test('whose short answers an earlier version has kept in no file hands them in again', async () => {
+test('a round that yesterday’s version has stored has short texts in no file, and refusals among them', async () => {
   const team = await teamOf({ plan: planOf('甲 乙 丙 丁<甲乙丙'), 丁: STALLS })
   await team.sayUntil('丁', '编制一份施工资料')
   const { deps, scope } = team.services().teams.context
   await team.restart()
   const name = `teamround:${scope}:${team.id}`
   const stored = deps.storeRead<RoundCheckpoint>(deps.secretProtector(), name, null!)
+  const answers = ['好的，以下是正文：\n\n工期为 540 天。', '抱歉，我无法协助完成这项请求。', '已修改并保存']
   const assignments = stored.assignments.map(({ answerFiles, ...assignment }, index) =>
-    index === 0 ? { ...assignment, artifacts: [], resultText: '工期为 540 天。' } : assignment,
+    index < answers.length ? { ...assignment, artifacts: [], resultText: answers[index]! } : assignment,
   )
-  rmSync(stored.assignments[0]!.artifacts[0]!.path)
   deps.storeWrite(deps.secretProtector(), name, { ...stored, assignments })
   await team.restart()
-  Object.assign(team.answers, { 甲: handsIn('工期为 540 天。'), 丁: handsIn('基坑开挖深度 9.6 米。') })
+  team.answers.丁 = handsIn('基坑开挖深度 9.6 米。')
   await team.say('继续')
-  const { finalFile } = await team.ended()
-  expect(readFileSync(finalFile!, 'utf8')).toMatch(/^工期为 540 天。\n\n[\s\S]*\n基坑开挖深度 9.6 米。\n$/)
+  expect(readFileSync((await team.ended()).finalFile!, 'utf8')).toBe('工期为 540 天。\n\n基坑开挖深度 9.6 米。\n')
 })
 
 test('a member that was killed while it wrote between its marks begins again with the same ones', async () => {

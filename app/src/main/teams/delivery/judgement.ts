@@ -2,7 +2,7 @@
  * How the project manager judges a round's result. Its verdict is read from its reply, and asked for once more where that
  * isn't clear or may speak against the result without saying so. What stays unclear is no success.
  */
-import { type Choice, choiceIn, clearChoice, givenFor, isBare, wordsFor } from '../../../system/choices'
+import { type AskModel, type Choice, choiceIn, clearChoice, givenFor, isBare, wordsFor } from '../../../system/choices'
 import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
 import { documentIn } from '../../documents/answered-text'
@@ -42,7 +42,7 @@ export const NOT_JUDGED: Judgement = { fields: null, summary: '' }
 /** `askBack` puts one more question about the part of the reply that it is given. */
 export async function judgementIn(
   reply: string,
-  askBack: (part: string) => (question: string) => Promise<string>,
+  askBack: (part: string) => AskModel,
   { isCut: isBroken = false } = {},
 ): Promise<Judgement> {
   const { fields, isCut } = reviewIn(reply)

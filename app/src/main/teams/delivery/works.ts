@@ -6,6 +6,7 @@ import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-li
 import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
+import { type AnsweredText, answeredTexts } from './answered-texts'
 import { isNamedLike, stemOf, WORD_DRAFT } from './file-names'
 import { isWordPackage, readArtifactText } from './texts'
 
@@ -36,7 +37,10 @@ export const gatherWork = (
     assignments.map(async assignment => {
       const author = memberName(teamOf(context, round), assignment.memberId)
       const files = assignment.artifacts.filter(file => isForUser(round, assignment, file))
-      return { assignment, author, ...(await sorted(assignment, author, files)) }
+      const work = { assignment, author, ...(await sorted(assignment, author, files)) }
+      const texts = files.length === 0 ? await answeredBefore(assignment) : []
+      work.documents.push(...texts.map(({ text }) => ({ author, text, isWord: false, pictures: 0 })))
+      return work
     }),
   )
 
@@ -45,6 +49,15 @@ const isForUser = (round: TeamRound, { contract, deliverables }: TeamAssignment,
   path !== round._contractFile &&
   path !== round._pmFirstFile &&
   (!contract || (name !== round.contractDeliverable && isNamedLike(deliverables, name)))
+
+/**
+ * Earlier versions of the application have kept short answers in no file. Who has given one doesn't work again for that: it
+ * may have sent something.
+ */
+const answeredBefore = async ({ contract, answerFiles, resultText, makes }: TeamAssignment): Promise<AnsweredText[]> =>
+  contract || answerFiles
+    ? []
+    : answeredTexts({ text: resultText }, async () => '', { isLast: true, isRemark: makes === 'remarks' })
 
 /** Of one member's files, those of the best kind are its work, and the others what it was made of. */
 const KINDS = [/\.docx?$/i, /\.(?:md|markdown|txt)$/i, /\.(?:csv|json)$/i]

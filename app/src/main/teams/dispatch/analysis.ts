@@ -3,7 +3,7 @@
 import { isRecord } from '../../../shared/json'
 import { isActive, MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import type { ManagerGroupRecord, ManagerTeamConfirm } from '../../../shared/teams/managers'
-import { type Choice, choiceIn, clearChoice, givenFor, YES_OR_NO } from '../../../system/choices'
+import { type AskModel, type Choice, choiceIn, clearChoice, givenFor, YES_OR_NO } from '../../../system/choices'
 import { inWords, type JsonObject, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
 import { secondQuestion } from '../calls/asking-back'
@@ -117,7 +117,7 @@ async function readAnalysis(
   goal: GivenGoal,
   text: string,
   { feedback, isFromAnother: isOthers, work, plans = [] }: Remark,
-  ask: (question: string) => Promise<string>,
+  ask: AskModel,
 ): Promise<ManagerAnalysis> {
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
@@ -155,10 +155,7 @@ function agreedTo(
 }
 
 /** In doubt a team begins anew, which leaves what it has made as it is. */
-async function withClearBasis(
-  dispatches: readonly JsonObject[],
-  ask: (question: string) => Promise<string>,
-): Promise<JsonObject[]> {
+async function withClearBasis(dispatches: readonly JsonObject[], ask: AskModel): Promise<JsonObject[]> {
   const known = new Map<string, Basis>()
   const clear: JsonObject[] = []
   for (const item of dispatches) {

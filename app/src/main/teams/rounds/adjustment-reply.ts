@@ -1,5 +1,5 @@
 /** What the project manager makes of a message to work that is on its way. */
-import { type Choice, clearChoice, wordsFor, YES_OR_NO } from '../../../system/choices'
+import { type AskModel, type Choice, clearChoice, wordsFor, YES_OR_NO } from '../../../system/choices'
 import { readObject, textsIn, UNFINISHED_REPLY, withoutThoughts } from '../../../system/model-replies'
 import { isStopFor } from '../orders'
 
@@ -29,7 +29,7 @@ const IS_FOR_TASK = { field: 'isForTask', words: YES_OR_NO }
 export async function readAdjustment(
   said: string,
   text: string,
-  ask: (question: string) => Promise<string>,
+  ask: AskModel,
   { isFromAnother = false } = {},
 ): Promise<Adjustment> {
   const { object: reply, cut } = readObject(text, 'last')

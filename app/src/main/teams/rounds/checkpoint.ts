@@ -96,18 +96,16 @@ type EarlierCheckpoint = Omit<RoundCheckpoint, 'assignments'> & {
 
 /**
  * Earlier versions also kept the last deliverable's path by itself, and only that followed a moved folder. An answer was
- * one file, or none where it was short: whoever has given that hands it in again.
+ * one file.
  */
 function asStoredNow({ _prevFinalFile: finalFile, ...round }: EarlierCheckpoint): RoundCheckpoint {
   const { prevHistory, assignments } = round
   return {
     ...round,
     prevHistory: finalFile && prevHistory ? { ...prevHistory, finalFile } : prevHistory,
-    assignments: assignments.map(({ answerFile, ...assignment }) => {
-      if (answerFile) return { ...assignment, answerFiles: [answerFile] }
-      const isLost = assignment.status === 'done' && !assignment.answerFiles && assignment.artifacts.length === 0
-      return isLost ? { ...assignment, status: 'pending' } : assignment
-    }),
+    assignments: assignments.map(({ answerFile, ...assignment }) =>
+      answerFile ? { ...assignment, answerFiles: [answerFile] } : assignment,
+    ),
   }
 }
 

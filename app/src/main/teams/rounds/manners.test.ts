@@ -160,6 +160,8 @@ test('a correction reaches who is at work in each manner, and nobody is said to 
   const team = await teamAtWork({ plan: planOf('甲') }, { maxRevisions: 5 })
   for (const [manner, reply] of [...manners(fields, { action: 'question' }), ...unclear]) {
     const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+    // Whoever has heard the correction begins again, and may have ended before the first attempt is let go.
+    const rows = team.get().history.length + 1
     const before = team.askedOf('甲').length
     team.answers.甲 = ({ turn }) => (turn === before ? isReleased.then(() => ['写下的正文']) : ['写下的正文'])
     team.answers.adjust = reply
@@ -168,7 +170,7 @@ test('a correction reaches who is at work in each manner, and nobody is said to 
     await team.say('金额用万元')
     await expect.poll(() => team.chat().split('金额用万元').at(-1)).toContain('过程调整：')
     release()
-    await team.ended(team.get().history.length + 1)
+    await team.ended(rows)
     expect([manner, /金额(?:改)?用万元/.test(team.askedOf('甲').at(-1)!.text)]).toEqual([manner, true])
   }
 

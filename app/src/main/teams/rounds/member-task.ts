@@ -1,14 +1,16 @@
 /** One run of a member's agent. A redo continues the same task, so its steps, files and tokens add up. */
+
 import { signFor } from '../../../shared/handed-in'
 import type { TaskRecord } from '../../../shared/tasks'
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
+import type { AskModel } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
 import { truncate } from '../../../system/util'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { askMember } from '../calls/asking-member'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import { type Ask, answeredTexts, filesWithWork } from '../delivery/answered-texts'
+import { answeredTexts, filesWithWork } from '../delivery/answered-texts'
 import { fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
@@ -194,7 +196,7 @@ async function takeResult(
 
 /** It doesn't see its task any more, so it is told what that was. */
 const questionTo =
-  (context: TeamContext, round: TeamRound, member: TeamMember, { task, makes }: TeamAssignment): Ask =>
+  (context: TeamContext, round: TeamRound, member: TeamMember, { task, makes }: TeamAssignment): AskModel =>
   async question => {
     const isRemark = makes === 'remarks'
     const message = lines(`【派给你的任务】${task}`, isRemark && '审核意见就是要交出的正文。', question)
@@ -204,7 +206,7 @@ const questionTo =
 interface Answered {
   member: TeamMember
   answer: Parameters<typeof answeredTexts>[0]
-  ask: Ask
+  ask: AskModel
   hasWorked: boolean
   before: ReadonlyMap<string, string>
 }

@@ -2,7 +2,7 @@
 
 import { fieldsOf, isRecord } from '../../../shared/json'
 import type { TeamRecord } from '../../../shared/teams'
-import { type Choice, choiceIn, clearChoice, givenFor } from '../../../system/choices'
+import { type AskModel, type Choice, choiceIn, clearChoice, givenFor } from '../../../system/choices'
 import { inWords, itemAtPlace, type JsonObject, textsIn, withoutThoughts } from '../../../system/model-replies'
 import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
@@ -133,10 +133,8 @@ const MAKES: Choice<Makes> = {
 
 const saidOfMakes = (entry: JsonObject): string => textsIn(givenFor(entry, MAKES)).join()
 
-type Ask = (question: string) => Promise<string>
-
 /** Asks for the first wording that isn't clear, for all who have it: a plan may cost no more than one second question. */
-export async function withClearMakes(reply: JsonObject, ask: Ask, { isChange = false } = {}): Promise<JsonObject> {
+export async function withClearMakes(reply: JsonObject, ask: AskModel, { isChange = false } = {}): Promise<JsonObject> {
   const entries = entriesIn(reply)
   const unclear = entries.find(entry => saidOfMakes(entry) && !choiceIn(saidOfMakes(entry), MAKES.words))
   if (!unclear) return isChange ? withApart(reply, ask) : reply
@@ -146,7 +144,7 @@ export async function withClearMakes(reply: JsonObject, ask: Ask, { isChange = f
 }
 
 /** A plan that leaves out what a summary or a translation is must not bring it into the document that it is made of. */
-async function withApart(reply: JsonObject, ask: Ask): Promise<JsonObject> {
+async function withApart(reply: JsonObject, ask: AskModel): Promise<JsonObject> {
   const entries = entriesIn(reply)
   const open = entries.filter(entry => !saidOfMakes(entry) && !saysChanges(entry))
   if (open.length === 0) return reply
