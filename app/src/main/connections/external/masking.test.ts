@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keyMask, maskAddress, OutputMask, withoutPrintedKeys } from './masking'
+import { keyMask, maskAddress, maskCommandLine, OutputMask, withoutPrintedKeys } from './masking'
 
 test.each([
   [{ headers: { Authorization: 'Bearer abc-12345678' } }, 'Bearer abc-12345678, abc-12345678', '***, ***'],
@@ -68,4 +68,14 @@ test('no key shows in what a plug-in prints, wherever its pieces end', () => {
       '***, ***, *** and abcd',
     )
   }
+})
+
+test.each([
+  [['--token', 'QWxhZGRpbg=='], '--token ***'],
+  [['--token=/ab+cd12'], '--token=***'],
+  [['PASSWORD=PASS'], 'PASSWORD=***'],
+  [['--header', 'Authorization: Bearer abcd'], '--header Authorization:***'],
+  [['--root', '/srv/docs', 'https://me:abcd@h/v1'], '--root /srv/docs https://***@h/v1'],
+])('of the command line %j no key shows, whatever it looks like', (words, shown) => {
+  expect(maskCommandLine(words)).toBe(shown)
 })

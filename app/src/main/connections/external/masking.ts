@@ -4,6 +4,8 @@ import { isRecord, listOf, parseObject, textOrJson } from '../../../shared/json'
 import { asText, percentDecoded } from '../../../system/util'
 
 const MASK = '***'
+/** Of a command line, which is only looked at, rather too much is hidden. */
+const SECRET_NAME = /key|token|secret|password/i
 /** What is shorter would be found in harmless words too. */
 const SHORTEST_SECRET = 8
 
@@ -15,15 +17,7 @@ export function maskAddress(address: string): string {
     .replace(/\?.*/s, query => query.replace(/=[^&]*/g, `=${MASK}`))
 }
 
-export const maskCommandLine = (words: readonly string[]): string =>
-  namedWords(words)
-    .map(([name, value], index) => {
-      const word = words[index]!
-      if (isSecretName(name) && !PATH.test(value)) return word.replace(value, () => MASK)
-      return word.includes('://') ? maskAddress(word) : without(keysIn([name, value]), word)
-    })
-    .join(' ')
-    .trim()
+export const maskCommandLine = (words: readonly string[]): string => maskWords(words).join(' ').trim()
 
 /** Servers quote the key that they refuse, and some print their whole configuration. */
 export const withoutSecretsOf = (plugin: Partial<McpPlugin>, text: string): string => without(secretsOf(plugin), text)
@@ -40,7 +34,8 @@ interface Given extends Partial<Pick<McpPlugin, 'url' | 'headers' | 'args' | 'en
  * model works with it, as with a folder or the number of a project.
  */
 export function keyMask(given: Given): <Value>(answer: Value) => Value {
-  const secrets = searched(keysOf(given))
+  const keys = keysOf(given).flatMap(key => [key, encodeURIComponent(key.toWellFormed())])
+  const secrets = [...new Set(keys)].filter(isLongEnough).sort(longestFirst)
   return answer => (secrets.length > 0 ? changeTexts(answer, text => without(secrets, text)) : answer)
 }
 
@@ -54,8 +49,6 @@ function keysOf({ url, headers, args, env, others = [] }: Given): string[] {
 const KEY_NAME =
   /(^|[_-]|api|access|app|secret|private)keys?$|token$|secrets?$|pass(word|wd|phrase)?$|pwd$|_pat$|auth(orization)?$|cookie$|credentials?$/i
 export const isKeyName = (name: string): boolean => KEY_NAME.test(name)
-/** Of a command line, which is only looked at, rather too much is hidden. */
-const isSecretName = (name: string): boolean => isKeyName(name) || /key|token|secret|password/i.test(name)
 
 /** As the keys of well-known providers begin. */
 const KEY_BEGINNING = /^(sk-|gh[opsu]_|github_pat_|glpat-|xox[a-z]-|hf_|AIza|AKIA|eyJ)/
@@ -90,12 +83,10 @@ function keysInPath(path: string): string[] {
 }
 
 /** The words of a command line with the names of the options that they belong to. */
-const namedWords = (words: readonly string[]): [name: string, value: string][] =>
+const namedWords = (words: readonly string[]): Named[] =>
   words.map((word, index) => {
     const [, name, value] = /^([\w./-]+)[=:]\s*(?!\/)(.+)$/s.exec(word) ?? []
-    if (name && value) return [name, value]
-    const [, option = ''] = /^-+(\w[\w-]*)$/.exec(words[index - 1] ?? '') ?? []
-    return [word.startsWith('--') ? '' : option, word]
+    return name && value ? [name, value] : [/^-+(\w[\w-]*)$/.exec(words[index - 1] ?? '')?.[1] ?? '', word]
   })
 
 function changeTexts<Value>(value: Value, change: (text: string) => string): Value
@@ -159,19 +150,46 @@ export function withoutPrintedKeys(plugin: Partial<McpPlugin>, text: string): st
 const without = (secrets: readonly string[], text: string): string =>
   secrets.reduce((rest, secret) => rest.replaceAll(secret, MASK), text)
 
-/** Where texts are only looked at, no value shows that stands behind a name. */
+/** The longest comes first, because it may hold another. */
 function secretsOf(plugin: Partial<McpPlugin>): string[] {
-  const { env, headers, args, url } = plugin
-  const given = [env, headers].flatMap(record => Object.values(record ?? {}).map(asText))
-  const options = namedWords(listOf(args).map(asText)).flatMap(([name, value]) => (isSecretName(name) ? value : []))
-  const asked = [...(URL.parse(url ?? '')?.searchParams.values() ?? [])]
-  return searched([...given, ...given.map(value => value.split(' ').at(-1)!), ...options, ...asked, ...keysOf(plugin)])
+  const { args, env, url, headers } = plugin
+  const words = Array.isArray(args) ? args.map(asText) : []
+  const masked = maskWords(words)
+  const given = [
+    ...Object.values(env ?? {}),
+    ...Object.values(headers ?? {}),
+    ...words.filter((word, index) => word !== masked[index]),
+  ]
+  return [...[...given, url].flatMap(value => secretsIn(asText(value))), ...keysOf(plugin)]
+    .filter(isLongEnough)
+    .sort(longestFirst)
 }
 
-/** As they may be quoted. The longest comes first, because it may hold another. */
-const searched = (secrets: readonly string[]): string[] =>
-  [...new Set(secrets.flatMap(secret => [secret, encodeURIComponent(secret.toWellFormed())]))]
-    .filter(isLongEnough)
-    .sort((one, other) => other.length - one.length)
-
 const isLongEnough = ({ length }: string): boolean => length >= SHORTEST_SECRET
+const longestFirst = (one: string, other: string): number => other.length - one.length
+
+/** Of "Bearer …" or "--key=…" the last part may be quoted alone. */
+function secretsIn(value: string): string[] {
+  const address = value.includes('://') && URL.parse(value.replace(/^[\w-]+=/, ''))
+  if (!address)
+    return [
+      value.replace(/^-[\w-]+=/, ''),
+      value
+        .replace(/^[\w./-]+[=:]/, '')
+        .split(' ')
+        .at(-1)!,
+    ]
+  const asWritten = address.search.split('&').map(pair => pair.replace(/^[^=]*=?/, ''))
+  return [address.username, address.password, ...address.searchParams.values(), ...asWritten]
+}
+
+function maskWords(words: readonly string[]): string[] {
+  return words.map((word, index) => {
+    const before = words[index - 1] ?? ''
+    if (/^-[^=]*$/.test(before) && SECRET_NAME.test(before) && !word.startsWith('--')) return MASK
+    // Also settings that are handed on, as in `-e API_KEY=…` or `--header "X-Key: …"`.
+    const [name] = /^[\w./-]+=|^[\w-]+:(?![\\/])/.exec(word) ?? []
+    if (name && (SECRET_NAME.test(name) || /^authorization/i.test(name))) return name + MASK
+    return word.includes('://') ? maskAddress(word) : word
+  })
+}
