@@ -14,6 +14,7 @@ import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { WebSocketServer } from 'ws'
+import { unlessCutOff } from './cut-off'
 
 // biome-ignore lint/suspicious/noExplicitAny: each method has a payload and an answer of its own
 type Handler = (payload: any) => unknown
@@ -54,22 +55,24 @@ export interface BackendServer extends AsyncDisposable {
 export async function startBackendServer(handlers: Record<string, Handler> = {}, port = 0): Promise<BackendServer> {
   const requests: BackendRequest[] = []
   let sessions = 0
-  const server = createServer(async (incoming, response) => {
-    if (incoming.method === 'GET') return response.end('ok')
-    const envelope = (await json(incoming)) as { method: string; payload: object }
-    const { method, payload } = envelope
-    requests.push({ method, payload, envelope, headers: incoming.headers })
-    const handler =
-      handlers[method] ?? (method === 'session.create' ? () => ({ sessionId: `s${++sessions}` }) : () => ({}))
-    const result = await Promise.resolve()
-      .then(() => handler(payload))
-      .then(
-        value => ({ ok: true, value }),
-        ({ code = 'internal', message, details }) => ({ ok: false, error: { code, message, details } }),
-      )
-    response.setHeader('content-type', 'application/json')
-    response.end(JSON.stringify({ type: 'server-response', rpcId: 'any', result }))
-  })
+  const server = createServer(
+    unlessCutOff(async (incoming, response) => {
+      if (incoming.method === 'GET') return response.end('ok')
+      const envelope = (await json(incoming)) as { method: string; payload: object }
+      const { method, payload } = envelope
+      requests.push({ method, payload, envelope, headers: incoming.headers })
+      const handler =
+        handlers[method] ?? (method === 'session.create' ? () => ({ sessionId: `s${++sessions}` }) : () => ({}))
+      const result = await Promise.resolve()
+        .then(() => handler(payload))
+        .then(
+          value => ({ ok: true, value }),
+          ({ code = 'internal', message, details }) => ({ ok: false, error: { code, message, details } }),
+        )
+      response.setHeader('content-type', 'application/json')
+      response.end(JSON.stringify({ type: 'server-response', rpcId: 'any', result }))
+    }),
+  )
   const mux = new WebSocketServer({ server, path: '/api/events.mux' })
   await new Promise<void>(resolve => server.listen(port, '127.0.0.1', resolve))
   const send = (text: string | Buffer) => {

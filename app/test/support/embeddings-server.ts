@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { crc32 } from 'node:zlib'
+import { unlessCutOff } from './cut-off'
 
 export interface Item {
   index?: number
@@ -27,10 +28,12 @@ export function unitVectorOf(text: string): Float32Array {
 }
 
 export async function serve(answer: (request: IncomingMessage) => [number, string] | Promise<[number, string]>) {
-  const server = createServer(async (request, response) => {
-    const [status, body] = await answer(request)
-    response.writeHead(status).end(body)
-  }).listen(0, '127.0.0.1')
+  const server = createServer(
+    unlessCutOff(async (request, response) => {
+      const [status, body] = await answer(request)
+      response.writeHead(status).end(body)
+    }),
+  ).listen(0, '127.0.0.1')
   await once(server, 'listening')
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

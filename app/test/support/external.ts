@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { ExternalService } from '../../src/main/connections/external'
 import type { ExternalResources } from '../../src/main/tasks/dependencies'
+import { unlessCutOff } from './cut-off'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
@@ -50,7 +51,7 @@ export async function serveEverything(port: number) {
 
 /** Answers its address. */
 export async function serve(listener: RequestListener): Promise<string> {
-  const server = createServer(listener).listen(0, '127.0.0.1')
+  const server = createServer(unlessCutOff(listener)).listen(0, '127.0.0.1')
   await once(server, 'listening')
   onTestFinished(() => server.close().closeAllConnections())
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`

@@ -9,6 +9,7 @@ import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'nod
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { jwtVerify } from 'jose'
+import { unlessCutOff } from './cut-off'
 import { refusalOf } from './media-refusals'
 
 export const VENDOR_KEY = 'vendor-key-123'
@@ -191,14 +192,16 @@ export async function startVendorServer() {
     ]
   }
 
-  const server = createServer(async (incoming, response) => {
-    const { method = '', url = '', headers } = incoming
-    const request = { method, url, headers, body: JSON.parse((await text(incoming).catch(() => '')) || 'null') }
-    vendor.requests.push(request)
-    if (vendor.instead?.(request, response)) return
-    const [status, body] = await answer(request)
-    response.writeHead(status).end(Buffer.isBuffer(body) ? body : JSON.stringify(body))
-  })
+  const server = createServer(
+    unlessCutOff(async (incoming, response) => {
+      const { method = '', url = '', headers } = incoming
+      const request = { method, url, headers, body: JSON.parse((await text(incoming)) || 'null') }
+      vendor.requests.push(request)
+      if (vendor.instead?.(request, response)) return
+      const [status, body] = await answer(request)
+      response.writeHead(status).end(Buffer.isBuffer(body) ? body : JSON.stringify(body))
+    }),
+  )
   await once(server.listen(0, '127.0.0.1'), 'listening')
 
   const vendor = {
