@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { documentIn, documentMeant } from './answered-text'
+import { documentIn, documentMeant, linesMeant } from './answered-text'
 
 const TEXT = '关于放假的通知\n\n各部门：\n\n十月一日起放假。'
 
@@ -52,4 +52,11 @@ test.each([
   [LETTER, '3-4个工作日', LETTER],
 ])('%j, of which the model says "%s", holds %j', async (answer, reply, text) => {
   expect(await documentMeant(answer, async () => reply)).toBe(text)
+})
+
+test('who only repeats the question names no lines', async () => {
+  const refusal = '抱歉，我无法协助完成这项请求。'
+  const repeat = async (question: string) => question.split('\n\n', 1)[0]!
+  const repeatNumbers = async (question: string) => (await repeat(question)).replace(/[^\d-]+/g, ' ')
+  expect([await linesMeant(refusal, repeat), await linesMeant(refusal, repeatNumbers)]).toEqual([undefined, undefined])
 })

@@ -70,8 +70,8 @@ function questionOn(lines: readonly string[]): string {
   if (left > 0) numbered.splice(LINES_SHOWN, left, `（中间 ${left} 行略）`)
   return (
     '下面是你刚才的回答，每行前面是行号。哪几行是要交出的正文？开场白、说明、草稿、提问和结束语都不是正文。' +
-    // Some models give the example back, which takes nothing away.
-    `只回答第一行和最后一行的行号，例如 1-${lines.length}；没有写出正文就只回答 none。\n\n${numbered.join('\n')}`
+    // Without an example, which some models would give back: of a refusal, that made a text.
+    `只回答第一行和最后一行的行号，用短横线连接；没有写出正文就只回答 none。\n\n${numbered.join('\n')}`
   )
 }
 
