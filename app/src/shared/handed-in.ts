@@ -63,7 +63,8 @@ const LONGEST_PASSAGE = 4000
 export class ShownText {
   private _last = ''
   private _held = ''
-  private _hasPairs = false
+  /** Whether it has changed passages of a document. */
+  hasPairs = false
 
   /** `isMarked` where pairs are marks although nothing stands around them. */
   constructor(private _isMarked = false) {}
@@ -98,8 +99,8 @@ export class ShownText {
 
   private _withArrows(text: string): string {
     const paired = text.replace(PAIR, (_pair, passage: string) => `${MARK}${passage.replace(/^[\s*：:]+/, '')}${ARROW}`)
-    this._hasPairs ||= paired !== text
-    return this._hasPairs ? paired.replaceAll('【完】', MARK) : paired
+    this.hasPairs ||= paired !== text
+    return this.hasPairs ? paired.replaceAll('【完】', MARK) : paired
   }
 }
 

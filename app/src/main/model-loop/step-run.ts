@@ -32,10 +32,10 @@ export class StepRun {
   written = ''
   resumes = 0
   private _calls = 0
+  /** Where in it the present answer begins: behind the last calls. */
+  private _answerStart = 0
   /** What the model has written since the last message of the conversation. */
   private _unfinished = { text: '', reasoning: '' }
-  /** The last message that has asked the model to go on. */
-  private _directive: ChatMessage | undefined
   private _spent = NO_COST
   /** While the provider works on a request: what it was offered beside the messages. */
   private _asked: Partial<ChatRequest> | undefined
@@ -50,14 +50,20 @@ export class StepRun {
     this.push('turn/start', { turn: 1 })
     this.push('step/start', { step: 1 })
     this.push('request/header', { header: { config: { provider: modelConfig.provider, model: modelConfig.model } } })
+    this._takeUp(work.begun ?? '')
+  }
+
+  /** Of an answer that may have been continued after interruptions, all that there is. */
+  get answer(): string {
+    return this.written.slice(this._answerStart)
   }
 
   /** Replaces texts that were made for a larger window, while nothing has come of them yet. */
   async recompose(): Promise<void> {
-    const { recompose } = this.work
-    if (!recompose || this.messages.length > 2) return
+    const { recompose, begun } = this.work
+    if (!recompose || this.messages.length > (begun ? 4 : 2)) return
     Object.assign(this.work, await recompose())
-    this.messages.splice(0, this.messages.length, ...conversationOf(this.work))
+    this.messages.splice(0, 2, ...conversationOf(this.work))
   }
 
   push(type: string, data: object): void {
@@ -88,7 +94,13 @@ export class StepRun {
 
   /** Reads an answer and shows it as it comes. What of it isn't the answer is known only at its end. */
   async read(response: Response): Promise<ChatAnswer> {
-    const before = this.written
+    const before = this.written.slice(0, this._answerStart)
+    const begun = this.answer
+    /** Some models repeat their last words when they go on, or begin anew. */
+    const keep = (text: string) => {
+      this._unfinished.text = text
+      this.written = before + joinAnswer(begun, text)
+    }
     let answer: ChatAnswer | undefined
     let received = ''
     try {
@@ -106,10 +118,10 @@ export class StepRun {
       this._waits = { count: 0, ms: 0 }
       if (!cutAnswerMessage(answer.finishReason)) this._clock.restart()
       const text = withoutThoughts(answer.text)
-      this._unfinished.text = text
-      this.written = before + this._newIn(text)
+      keep(text)
       return { ...answer, text }
     } catch (error) {
+      keep(withoutThoughts(this._unfinished.text))
       // Whoever is turned away pays nothing, also where that is told in place of an answer.
       if (received === '' && kindOf(error) === 'busy') this._asked = undefined
       throw error
@@ -132,6 +144,7 @@ export class StepRun {
   addAnswer({ text, reasoning }: ChatAnswer, calls: ToolCall[]): void {
     this.messages.push({ role: 'assistant', content: text || null, reasoning_content: reasoning, tool_calls: calls })
     this._unfinished = { text: '', reasoning: '' }
+    this._answerStart = this.written.length
   }
 
   /** Keeps what was written and fails when the model didn't finish its answer. */
@@ -243,15 +256,14 @@ export class StepRun {
     this._unfinished = { text: '', reasoning: '' }
     if (text.trim() === '') return
     const content = autoResumeDirective(count, AUTO_RESUME_MAX, reason, !this.work.functions)
-    this._directive = { role: 'user', content }
-    this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, this._directive)
+    this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, { role: 'user', content })
   }
 
-  /** Without the last words of an interrupted answer, which some models repeat when they go on. */
-  private _newIn(text: string): string {
-    const [answer, directive] = this.messages.slice(-2)
-    if (!answer?.content || directive !== this._directive) return text
-    return joinAnswer(answer.content, text).slice(answer.content.length)
+  /** What an earlier step has begun to write belongs to this one's answer. */
+  private _takeUp(begun: string): void {
+    if (!begun) return
+    this.written = this._unfinished.text = begun
+    this._askToGoOn('在中途停下')
   }
 }
 

@@ -71,8 +71,6 @@ interface Setup {
 class ToolLoop {
   readonly maxRounds: number
   private _rounds = 0
-  /** Where in the written text the current answer began; it may be continued after an interruption. */
-  private _answerStart = 0
   /** What stands before this in the conversation was said before the step. */
   private readonly _begin: number
 
@@ -90,7 +88,6 @@ class ToolLoop {
       const answer = await this._setup.endpoint.ask()
       if (answer.calls.length === 0) return true
       await this._carryOut(answer)
-      this._answerStart = this._run.written.length
       this._rounds++
       if (this._setup.foldAfter > 0 && this._rounds > this._setup.foldAfter) {
         foldToolResults(this._setup.calls.results, KEPT_RESULTS)
@@ -103,7 +100,7 @@ class ToolLoop {
   /** The model's answer; when it had nothing more to say, its last remark or result. */
   answer(): string {
     const result = this._setup.calls.results.at(-1)?.message.content
-    return this._run.written.slice(this._answerStart) || this._lastRemark() || result || NO_MODEL_TEXT
+    return this._run.answer || this._lastRemark() || result || NO_MODEL_TEXT
   }
 
   limitReport(): string {

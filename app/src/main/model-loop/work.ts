@@ -16,6 +16,8 @@ export interface ModelWork extends StepTexts {
   modelConfig: ModelConfig
   /** Composes the texts again, for a model whose window has turned out smaller. */
   recompose?(): Promise<StepTexts>
+  /** The beginning of the answer, where an earlier step has broken off in the middle of it. */
+  begun?: string | undefined
   /** Without any, the model only answers. */
   functions?: StepFunctions
   settings: LimitSettings

@@ -31,7 +31,11 @@ function withoutMarksIn(step: LiveStep, event: StepEvent): StepEvent[] {
   shownTexts.set(step, texts)
   const deltas = (type: DeltaType, text: string) => (text ? [deltaEvent(type, text)] : [])
   const type = event.data?.chunk?.isNotice ? undefined : deltaTypeOf(event)
-  if (type) return deltas(type, texts[type].add(event.data.chunk.text))
+  if (type) {
+    const shown = deltas(type, texts[type].add(event.data.chunk.text))
+    step._hasPairs = texts['text-delta'].hasPairs
+    return shown
+  }
   return [...(Object.keys(texts) as DeltaType[]).flatMap(each => deltas(each, texts[each].end())), event]
 }
 

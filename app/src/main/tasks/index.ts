@@ -21,7 +21,8 @@
  *
  * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
  * is still ending: the new one waits for it (`running-rounds.ts`), and a loop whose round is no longer the task's
- * changes neither status nor result (`round.ts`). A chain that has failed goes on where `resume-point.ts` says.
+ * changes neither status nor result (`round.ts`). A chain that has failed goes on where `resume-point.ts` says, and an
+ * answer that broke off from its last word (`unfinished-steps.ts`).
  *
  * A task with a main document waits for the user after each step; it is saved first, because the wait may outlast the
  * application. Models never write the Word file of a new document: they write Markdown, and `documents/` renders it.

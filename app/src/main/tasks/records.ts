@@ -44,6 +44,10 @@ export interface LiveStep extends TaskStep {
   _workedIn?: string[]
   /** Its model has no tools and was told how to change documents by its answer. */
   _changesByAnswer?: boolean
+  /** Its output is the beginning of an answer that broke off. */
+  _breaksOff?: boolean
+  /** It has written passages of a document, and what is to stand there. */
+  _hasPairs?: boolean
   /** Set as soon as the user stops the step, whatever kind of step it is. */
   _cancelledByUser?: boolean
   /** Ends the model request that is in flight. Never stored. */

@@ -231,7 +231,7 @@ test('only a model’s refusal is explained by its window, not a folder that has
 })
 
 test('a task that is continued right after its stop starts its new round when the old one has ended', async () => {
-  await using server = await startModelServer([['旧稿', { stall: true }], '新稿'])
+  await using server = await startModelServer([['旧稿', { stall: true }], 'no', '新稿'])
   const { run, finish, eventsOf } = taskRunner(server)
   const { id } = run.startTask({ mode: 'manual', message: '写标书' })
   while (!streamedText(eventsOf(id).map(({ event }) => event))) await wait(5)

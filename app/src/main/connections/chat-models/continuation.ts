@@ -8,13 +8,21 @@ export const GO_ON =
   '不要重复已经写出的内容，不要加任何开场白、说明或代码块标记。'
 
 const [SHORTEST_REPEAT, LONGEST_REPEAT] = [8, 400]
+/** Both may have reached the same limit. */
+const MOST_OF_IT = 0.8
+/** A bracket or a word says little. */
+const SHORTEST_LINE = 4
 
 /** Some models repeat their last words, open the code block once more or say "好的，继续：", whatever they are told. */
 export function joinAnswer(text: string, more: string): string {
   if (!text) return more
   const rest = isInCode(text) ? more.replace(/^\s*```\w+\n/, '') : withoutOpening(more)
-  const again = restOfNewStart(text, rest)
-  if (again !== undefined) return text + again
+  const anew = joinedAnew(text, rest)
+  if (anew !== undefined) return anew
+  // Many write the line again in which they were cut.
+  const last = text.slice(text.lastIndexOf('\n') + 1).trim()
+  const isAgain = last.length >= SHORTEST_LINE && rest.trimStart().startsWith(last)
+  if (isAgain) return text.trimEnd().slice(0, -last.length) + rest.trimStart()
   for (let length = Math.min(LONGEST_REPEAT, rest.length); length >= SHORTEST_REPEAT; length--) {
     const repeated = rest.slice(0, length)
     // Lines, blanks and zeros go on, and are no repetition.
@@ -23,13 +31,19 @@ export function joinAnswer(text: string, more: string): string {
   return text + rest
 }
 
-/** What follows the cut, where the model has begun again with the same title or first line. */
-function restOfNewStart(text: string, more: string): string | undefined {
-  const [first = '', ...others] = text.trim().split('\n')
-  const last = others.at(-1) ?? ''
-  // A short one may stand in the beginning too.
-  const at = last && more.trimStart().startsWith(`${first}\n`) ? more.indexOf(last, text.length / 2) : -1
-  return at < 0 ? undefined : more.slice(at + last.length)
+/** Of a model that has begun again: what it had, and what follows the cut. In other words than before, its new text alone. */
+function joinedAnew(text: string, more: string): string | undefined {
+  const before = withoutOpening(text).trim()
+  const again = more.trimStart()
+  if (before.length >= SHORTEST_REPEAT && again.startsWith(before)) return again
+  const lines = before.split('\n')
+  // Whoever goes on with a table may write its head once more.
+  const beginning = lines.slice(0, /[|,\t]/.test(lines[0]!) ? 3 : 1).join('\n')
+  if (lines.length < 2 || !again.startsWith(`${beginning}\n`)) return undefined
+  const last = lines.at(-1)!
+  const at = last.length < SHORTEST_REPEAT ? -1 : again.indexOf(last, before.length / 2)
+  if (at >= 0) return text + again.slice(at + last.length)
+  return again.length > MOST_OF_IT * before.length ? again : undefined
 }
 
 function withoutOpening(more: string): string {

@@ -146,14 +146,7 @@ function goOn(before: string, more: string): string {
   const again = new Set(linesIn(more))
   const repeated = lines.filter(line => again.has(line))
   const isAnew = repeated.length * 3 > lines.length && lines.slice(0, 3).some(line => again.has(line))
-  return isAnew ? more : joinLines(before, withoutLeftOut(more))
-}
-
-/** Many write the line again in which they were cut. */
-function joinLines(before: string, more: string): string {
-  const last = before.slice(before.lastIndexOf('\n') + 1).trim()
-  const isAgain = last.length >= SHORTEST_LINE && more.trimStart().startsWith(last)
-  return isAgain ? before.trimEnd().slice(0, -last.length) + more.trimStart() : joinAnswer(before, more)
+  return isAnew ? more : joinAnswer(before, withoutLeftOut(more))
 }
 
 /** A bracket or a word says little. */

@@ -70,6 +70,16 @@ export const tellsOfFile = async (asked: Asked, answer: string): Promise<boolean
     '这段回答是不是说已经生成或改好了文件？',
   )) === 'yes'
 
+/** Of an answer that broke off. Whoever has stopped it may want another one. */
+export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
+  (await ask(
+    asked,
+    YES,
+    '你只判断一段没有写完的回答要不要接着写。',
+    begun,
+    '这段回答是不是要从停下的地方接着写完，前面的文字不变？',
+  )) !== 'no'
+
 const DONE: Choice<'done' | 'refused'> = {
   field: 'answer|选择|回答',
   words: {

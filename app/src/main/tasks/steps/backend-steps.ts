@@ -31,6 +31,8 @@ interface BackendStep {
   connection: ModelConfig | null
   instruction: string
   userPart: string
+  /** The beginning of its answer. */
+  begun?: string | undefined
   outDir: string
 }
 
@@ -72,7 +74,7 @@ export class BackendSteps {
   async run(work: BackendStep): Promise<string> {
     const { task, step } = work
     step.abortController = new AbortController()
-    let begun = ''
+    let { begun = '' } = work
     const calls: OutsideCall[] = []
     for (let resumes = 0; ; resumes++) {
       const from = step.events.length

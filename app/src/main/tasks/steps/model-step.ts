@@ -7,6 +7,7 @@ import { errorText } from '../../../system/util'
 import { kindOf } from '../../connections/chat-models/failure'
 import { WatchedDocument } from '../../model-loop/built-in/watched-document'
 import { maxToolRounds } from '../../model-loop/limits'
+import { deltaEvent } from '../../model-loop/step-events'
 import { NO_COST } from '../../model-loop/tokens'
 import type { StepTexts } from '../../model-loop/work'
 import { awaitedSkillNames } from '../bindings/missing-skills'
@@ -22,7 +23,7 @@ import { changeableFiles, knownDocuments } from '../files/known-documents'
 import { joinLaterChanges, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
-import { askBeside, hasRefused, textMeant } from '../files/what-is-meant'
+import { askBeside, hasRefused, isToGoOn, textMeant } from '../files/what-is-meant'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
@@ -30,6 +31,7 @@ import { isOver, type Round, signOf, wishOf } from '../round'
 import { addNotes, answerOf } from '../step-notes'
 import { readAttachments } from '../texts/attachments'
 import { canAct, composeTexts, type ModelStep } from '../texts/step-texts'
+import { textBegunBefore } from '../unfinished-steps'
 import type { BackendSteps } from './backend-steps'
 import { runStandaloneStep } from './standalone-step'
 
@@ -44,7 +46,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const { context, backendSteps } = runner
   const { round, step, position } = given
   const isRouted = !given.connection?.standalone
-  const work = { ...given, connection: await backendSteps.callable(step, given.connection) }
+  const work: ModelStep = { ...given, connection: await backendSteps.callable(step, given.connection) }
   if (given.plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const place = workplaceOf(context, round)
   const ask = (question: string) => askBeside({ ...work, context, place }, '你只判断每张图片属于哪个位置。', question)
@@ -54,6 +56,8 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   await readDocuments(work, canAct(work, tools))
   if (!canAct(work, tools)) step.isTextOnly = true
   else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(work)
+  const begun = textBegunBefore(round, step)
+  if (begun && (await isToGoOn({ ...work, context, place }, begun))) work.begun = begun
   const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
   const texts = await compose()
 
@@ -114,11 +118,12 @@ interface Means {
 }
 
 function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, compose }: Means): Promise<string> {
-  const { round, step, connection, before } = work
+  const { round, step, connection, before, begun } = work
   const { task, outDir } = round
+  if (begun) runner.context.pushStepEvent(step, task, deltaEvent('text-delta', begun))
   if (!connection?.standalone) {
     const { instruction, fullUser } = texts
-    return runner.backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
+    return runner.backendSteps.run({ task, step, connection, instruction, userPart: fullUser, begun, outDir })
   }
   return runStandaloneStep(runner.context, {
     task,
@@ -126,6 +131,7 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     modelConfig: connection,
     ...texts,
     recompose: compose,
+    begun,
     tools,
     workDir: outDir,
     document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,

@@ -18,6 +18,8 @@ export interface StandaloneStep extends StepTexts {
   modelConfig: ModelConfig
   /** Composes the texts again, for a model whose window has turned out smaller. */
   recompose?(): Promise<StepTexts>
+  /** The beginning of its answer. */
+  begun?: string | undefined
   tools: StepTools
   /** Where the step's files go. */
   workDir: string
@@ -33,7 +35,7 @@ export interface StandaloneStep extends StepTexts {
 
 /** Answers the step's output. A stop fails with a `CancelledError`. */
 export async function runStandaloneStep(context: RunContext, inputs: StandaloneStep): Promise<string> {
-  const { task, step, modelConfig, instruction, fullUser, recompose, tools } = inputs
+  const { task, step, modelConfig, instruction, fullUser, recompose, begun, tools } = inputs
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
   const { signal } = step.abortController
@@ -43,6 +45,7 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
     instruction,
     fullUser,
     recompose,
+    begun,
     functions,
     // Read once: a change of the settings doesn't touch a step that runs.
     settings: context.deps.getSettings(),

@@ -26,7 +26,7 @@ import { changesText, fileOutputRuleText, STABILITY_TEXT, stepBoundaryText } fro
 import type { ImageDuty } from '../pictures'
 import type { StepPlan } from '../plans'
 import type { LiveStep } from '../records'
-import { isOver, type Round, signOf } from '../round'
+import { isOver, type Round, signOf, wishOf } from '../round'
 import { attachedTexts, storeWhole } from './attached-texts'
 import { readAttachments } from './attachments'
 import { tellKnowledge, tellOmissions } from './notices'
@@ -46,6 +46,8 @@ export interface ModelStep {
   before: FileFingerprint | null
   /** What its model can change by its answer, where it has no tools. */
   documents?: readonly KnownDocument[] | undefined
+  /** What the last round had written when it broke off, where this step goes on with it. */
+  begun?: string
 }
 
 /** An outside agent backend gives its steps tools for files and scripts, whatever is bound to them. */
@@ -62,7 +64,7 @@ export async function composeTexts(
   const window = await getContextWindow(context, work.connection)
   const room = inputRoom(window, isActing)
   const { userPart, unread } = await userPartOf(context, work, isActing, tools.filesAside)
-  const prior = priorRoundsOf(work.round)
+  const prior = priorRoundsOf(work)
   const wanted = [composeUserPart(userPart, Number.POSITIVE_INFINITY).wanted, prior.wanted]
   const instructionRoom = Math.max(4000, room - Math.min(0.6 * room, sum(wanted)))
   const built = await instructionFor(context, work, tools, duty, instructionRoom)
@@ -87,7 +89,7 @@ export async function composeTexts(
 /** What the user asks of the step, and remarks on attachments that could not be read. */
 async function userPartOf(
   context: RunContext,
-  { round, step, position, documents = [] }: ModelStep,
+  { round, step, position, documents = [], begun }: ModelStep,
   isActing: boolean,
   filesAside: boolean | undefined,
 ) {
@@ -97,7 +99,7 @@ async function userPartOf(
   const named = isActing ? [] : await readAttachments(others, () => isOver(round))
   const attachments = [...round.attachments, ...named]
   const userPart = {
-    request: (!isActing && options.textRequest) || params.message,
+    request: (!isActing && options.textRequest) || (begun ? wishOf(round) : params.message),
     cutMiddle: options.cutMiddle,
     previousOutput: position > 0 ? step.input : '',
     attachments: attachedTexts(context, { task, attachments }, isActing, filesAside),
@@ -105,8 +107,11 @@ async function userPartOf(
   return { userPart, unread: attachments.map(({ failure }) => failure) }
 }
 
-/** What earlier rounds have left. */
-function priorRoundsOf({ task, before }: Round) {
+/** What earlier rounds have left. A text that is gone on with stands in the conversation itself. */
+function priorRoundsOf({ round, begun }: ModelStep) {
+  const { before } = round
+  const steps = round.task.steps.map(step => (begun && step.output.includes(begun) ? { ...step, output: '' } : step))
+  const task = { ...round.task, steps }
   const files = earlierFiles(task, before).filter(path => samePath(newestOf(task, path), path))
   const missing = missingResults(task, before)
   const whole = priorRoundsText(task, files, Number.POSITIVE_INFINITY, missing)

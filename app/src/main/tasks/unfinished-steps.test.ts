@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest'
+import { type ModelRequest, type Piece, startModelServer } from '../../../test/support/model-server'
+import { taskRunner } from '../../../test/support/task-runner'
+import { resultTexts } from './export/result-texts'
+
+const BEGUN = '# 安全方案\n\n## 一、总则\n\n全员持证上岗。\n\n## 二、用电\n\n配电箱须'
+const REST = '每日检查一次。\n\n## 三、消防\n\n每层配灭火器。'
+const WHOLE = BEGUN + REST
+const OTHER =
+  '# 安全方案\n\n## 一、总则\n\n持证上岗。\n\n## 二、用电\n\n配电箱每天查。\n\n## 三、消防\n\n每层都有灭火器。'
+const isAsked = ({ body }: ModelRequest) => /只判断/.test(body.messages[0]!.content)
+
+const stopped: Piece[] = [BEGUN, { stall: true }]
+const brokenOff: Piece[] = [BEGUN, { error: '额度用完' }]
+
+test.each<[string, Piece[], string, string, string, string]>([
+  ['writes only the rest', stopped, '继续', 'yes', REST, WHOLE],
+  ['repeats its last words', brokenOff, '继续', '是', `好的，继续：\n\n配电箱须${REST}`, WHOLE],
+  ['begins anew', stopped, '继续', 'yes', WHOLE, WHOLE],
+  ['begins anew in other words', brokenOff, '继续', 'yes', `以下是完整方案：\n\n${OTHER}`, OTHER],
+  ['doesn’t say whether it is to go on', stopped, '接着写', '好的。', REST, WHOLE],
+  ['is asked for something else', stopped, '换成一句话', 'no', '全员持证，定期检查。', '全员持证，定期检查。'],
+])('a text that broke off is whole once its model %s', async (_what, first, message, choice, answer, result) => {
+  await using server = await startModelServer(request =>
+    request.index === 0 ? first : [isAsked(request) ? choice : answer],
+  )
+  const { run, finish, seen, eventsOf } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '写安全方案' })
+  if (first === stopped) {
+    await vi.waitUntil(() => eventsOf(id).some(({ event }) => event?.data.chunk?.text === BEGUN))
+    await run.stopTask(id)
+  }
+  await seen(id, 'taskEnd')
+  const task = await finish({ message, continueTaskId: id })
+  expect(task.finalText).toBe(result)
+  expect(await resultTexts(task)).toEqual([{ text: result }])
+  expect(server.requests).toHaveLength(3)
+})
