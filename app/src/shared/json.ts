@@ -34,3 +34,9 @@ export function parseObject(text: string): object | undefined {
   const value = parseJson(text)
   return value !== null && typeof value === 'object' ? value : undefined
 }
+
+/** Every text in a value, however deep it stands. */
+export function textsWithin(value: unknown): string[] {
+  if (typeof value === 'string') return value ? [value] : []
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsWithin) : []
+}

@@ -138,8 +138,9 @@ export type ToolInvokeResult = {
   status?: number
   raw?: unknown
   bytes?: number
-  /** Of a file that an interface has sent. */
+  /** Of a file that an interface has sent, or that nobody can open, and why. */
   path?: string
+  reason?: string
   /** What an interface or a plug-in said about its failure. */
   body?: string
 }

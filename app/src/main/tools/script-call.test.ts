@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { isRunning, pidIn } from '../../../test/support/processes'
@@ -48,6 +48,23 @@ test.each<[string, string, object]>([
   const { tools, add, folder } = toolRegistry()
   writeFileSync(join(folder, 'package.json'), '{ "type": "module" }')
   expect(await tools.invoke(add({ code }).id)).toMatchObject(outcome)
+})
+
+test.each([
+  ['周报.docx', '本周完成三项', '「周报.docx」里只有普通文本，不是真正的 Word 文件，打不开'],
+  ['汇总.XLSX', '部门,合计', '「汇总.XLSX」里只有普通文本，不是真正的 Excel 文件，打不开'],
+  ['周报.pdf', '%PDF-1.7 …', undefined],
+  ['周报.docx', 'PK…', undefined],
+  ['周报.md', '本周完成三项', undefined],
+])('a script that writes %s with "%s" fails: %s', async (name, text, reason) => {
+  const { tools, addScript, folder } = toolRegistry()
+  const out = ensureDir(join(folder, 'out'))
+  writeFileSync(join(out, '旧的.docx'), '早就在这里')
+  utimesSync(join(out, '旧的.docx'), 1, 1)
+  const { id } = addScript("require('fs').writeFileSync(params.file, params.text); return { ok: true }")
+  const outcome = await tools.invoke(id, { file: join(out, name), text })
+  const told = { success: false, path: join(out, name), reason, error: expect.stringContaining(reason ?? '') }
+  expect(outcome).toMatchObject(reason ? told : { success: true, result: { ok: true } })
 })
 
 test('twenty calls at once get their own answers, and a megabyte of Chinese arrives whole', async () => {

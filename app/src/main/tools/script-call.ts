@@ -18,6 +18,7 @@ import { runProcess } from '../../system/processes'
 import { findPython } from '../../system/python'
 import { asText, errorText } from '../../system/util'
 import { replaceFile } from '../../system/whole-files'
+import { unopenableSince } from '../documents/unopenable-files'
 import { toolActs } from '../model-loop/outside-calls'
 import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
 import { timeoutOf } from './validation'
@@ -52,7 +53,13 @@ export async function callScript(
   await turnToStart()
   layRunner(around)
   const text = JSON.stringify(params)
-  const run = (handed: NodeJS.ProcessEnv) => runEntry(tool, entry, handed, context, around)
+  const start = Date.now()
+  const run = async (handed: NodeJS.ProcessEnv) => {
+    const outcome = await runEntry(tool, entry, handed, context, around)
+    const { workDir, filesDir } = context
+    const file = outcome.success && (await unopenableSince(start, workDir, filesDir, entry, params, outcome.result))
+    return file ? { ...outcome, ...failure(`工具已经运行，但写出的文件不能用：${file.reason}`, file) } : outcome
+  }
   if (text.length <= MAX_VARIABLE_CHARS) return run({ TOOL_PARAMS: text, TOOL_PARAMS_FILE: undefined })
   const folder = await mkdtemp(join(tmpdir(), 'oltrane-tool-'))
   try {

@@ -157,7 +157,8 @@ const OTHER_WAYS: [endings: string, way: string][] = [
   ['png jpg jpeg gif bmp webp tif tiff heic ico mp3 wav mp4 avi mov zip rar 7z gz exe dll dwg', GENERATE],
 ]
 
-function otherWayFor(path: string): string | undefined {
+/** How a model gets a file that no text can be; nothing for all others. */
+export function otherWayFor(path: string): string | undefined {
   const ending = extname(path).slice(1).toLowerCase()
   const way = ending && OTHER_WAYS.find(([endings]) => endings.split(' ').includes(ending))?.[1]
   return way ? `.${ending} 不是文本文件，save_file 写的文本存成这个名字会打不开，因此没有写入。${way}。` : undefined

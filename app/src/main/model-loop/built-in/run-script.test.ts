@@ -66,6 +66,13 @@ test.each([
   expect(answer.stdout?.replaceAll(/\s/g, '')).toBe("['R&D.docx','a|b','$(id)','7']out")
 })
 
+test('a script that writes a text under the name of a Word file hasn’t succeeded, and its model hears why', async () => {
+  const script = write('a.js', "require('fs').writeFileSync(process.argv[2], process.argv[3])")
+  const [path, reason] = [join(out, '周报.docx'), expect.stringContaining('不是真正的 Word 文件')]
+  expect(await run({ script, args: ['周报.docx', '本周'] })).toMatchObject({ success: false, path, reason })
+  expect(await run({ script, args: ['周报.docx', 'PK'] })).toMatchObject({ success: true })
+})
+
 test.each([
   ['100.5', '100.5'],
   [100.5, '100.5'],

@@ -11,6 +11,7 @@ import type { Command } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { type ProcessResult, runProcess } from '../../../system/processes'
 import { errorText } from '../../../system/util'
+import { unopenableSince } from '../../documents/unopenable-files'
 import {
   appendAuditLog,
   auditLogPath,
@@ -91,6 +92,7 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
 
   let outcome: ProcessResult | { failure: string }
   const begun: ChildProcess[] = []
+  const start = Date.now()
   try {
     const noted = watchScript(context.deps.getUserDataDir())
     outcome = await runProcess(command.program, command.args, {
@@ -111,7 +113,14 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
   }
   const { report, ...records } = collectRecords(context, run, watch.logFile)
   const wasEnded = begun.length > 0 && 'code' in outcome && outcome.code === null
-  return { ...answerOf(outcome, run, report), ...records, ...(wasEnded && { wasEnded }) }
+  const answer = answerOf(outcome, run, report)
+  const file = answer.success && (await unopenableSince(start, run.workDir, cwd, command.args))
+  const unopenable = file && {
+    ...file,
+    success: false,
+    message: inLines(`${file.reason}。${REAL_FILES}`, answer.message),
+  }
+  return { ...answer, ...unopenable, ...records, ...(wasEnded && { wasEnded }) }
 }
 
 interface Watch {
@@ -203,6 +212,9 @@ function answerOf(outcome: ProcessResult | { failure: string }, run: ScriptRun, 
   const message = inLines(ended, denied?.reason ?? '', ...run.notes, report)
   return { success, message, script, exitCode, ...streams, ...denied }
 }
+
+const REAL_FILES =
+  '请用 python-docx、openpyxl 这类程序库重新生成它，或者用 save_file：它能把正文存成真正的 .docx，把表格存成 .csv'
 
 /** Python names a file that is open in Excel, but not why nobody may write it. */
 const DENIED = /^PermissionError: \[Errno 13\] [^:\n]+: (['"])([^\n]+)\1$/m

@@ -6,6 +6,9 @@ import { asText } from '../../../system/util'
 export const WORD_TEXT_PATTERN = String.raw`/<w:t(?:\s[^>]*)?>([\s\S]*?)<\/w:t>/g`
 
 const MODULES = 'fs、path、os、child_process、crypto、zlib、stream、url、http、https、util'
+const REAL_FILES_RULE =
+  '绝不能把文字直接写成 .docx、.xlsx、.pptx、.pdf，这样的文件打不开：表格写成 .csv（开头加 BOM），文章写成 .md；' +
+  '一定要 Word、Excel 文件时，用 child_process 运行 process.env.PYTHON，由 python-docx、openpyxl 生成'
 const WORD_TEXT_RULE =
   `Word 正文只取 <w:t> 元素的内容，正则必须写成 ${WORD_TEXT_PATTERN}，绝不能写成 /<w:t[^>]*>/：` +
   '后者会把 <w:tab/>、<w:tabs> 和带属性的 <w:tab …> 也当成正文，把 Word 内部标记变成文字'
@@ -36,6 +39,7 @@ export function draftSystemPrompt(): string {
       `6c. ${WORD_TEXT_RULE}（这是真实发生过的事故）。按 </w:p> 分段，<w:tab/> 换成制表符，<w:br/> 换成换行，最后再解码 &amp;、&lt; 等实体。`,
       '6d. 标题以 Word 的标题样式为准：读 word/styles.xml，把 w:pStyle 的样式编号映射成样式名（heading 1、标题 1、toc 1）；只有 heading N 或 标题 N 才是 N 级标题；以 toc 或 目录 开头的样式是目录行，必须丢掉；只有文档完全没有标题样式时，才退回按中文编号（第X章、第X节、一、）猜级别。',
       "6e. 解析类工具必须自检：返回前如果标题或正文里还有 <w:、w:val= 或 </w:，就返回 { ok: false, error: '解析出来的文字里混着 Word 内部标记，已拒绝输出乱码文件' }，不能把乱码当成功；写 .txt 文件用 UTF-8，并在开头加 BOM。",
+      `6f. ${REAL_FILES_RULE}。`,
       '7. 代码不超过 120 行，关键处写注释，不要写测试代码。',
     ].join('\n'),
   )
@@ -79,6 +83,7 @@ export function repairSystemPrompt(): string {
       '- docx 是 zip 包，要自己解出 word/document.xml（中央目录结束记录 0x06054b50、中央目录 0x02014b50、zlib.inflateRawSync）。',
       '- 标题来自 word/styles.xml：把 w:pStyle 的编号（如 18）映射成样式名；toc 样式是目录行，必须丢掉。',
       '- 写 .txt 文件用 UTF-8，并在开头加 BOM。',
+      `- ${REAL_FILES_RULE}。`,
       `- 路径参数先去掉两头的引号，再解析成绝对路径；路径不存在时给${language}提示。`,
       '8. 不要写测试代码，不要改工具名称，不要留 TODO。',
     ].join('\n'),

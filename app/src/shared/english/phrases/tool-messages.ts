@@ -65,6 +65,9 @@ export const toolMessages: Phrases = [
   ['工具执行超时（', 'The tool ran too long ('],
   [' 秒）已终止', ' s) and was ended'],
   ['工具执行失败', 'The tool failed'],
+  ['工具已经运行，但写出的文件不能用：', 'The tool has run, but a file that it wrote is of no use: '],
+  ['」里只有普通文本，不是真正的 ', '" holds mere text and is no real '],
+  [' 文件，打不开', " file, so it can't be opened"],
   [
     '工具的输出超过 2 MB，结果没有采用：请让它把内容写成文件，用 path 字段返回文件路径',
     'The tool gave more than 2 MB, which wasn’t taken: have it write a file, and return its path as "path"',

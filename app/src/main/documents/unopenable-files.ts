@@ -1,0 +1,51 @@
+/**
+ * Scripts like to write a text under the name of an office file or a PDF. No program opens such a file, and whoever has asked
+ * for it hears of a success.
+ */
+import { open } from 'node:fs/promises'
+import { basename, dirname, extname, isAbsolute, join } from 'node:path'
+import { textsWithin } from '../../shared/json'
+import { namesIn, statOf } from '../../system/lenient-files'
+
+const FORMS: Record<string, string> = {
+  '.docx': 'Word',
+  '.xlsx': 'Excel',
+  '.xlsm': 'Excel',
+  '.pptx': 'PowerPoint',
+  '.pdf': 'PDF',
+}
+
+const formOf = (path: string): string | undefined => FORMS[extname(path).toLowerCase()]
+
+/** Whether a text would be no such file as its name says. */
+export const isNoText = (path: string): boolean => formOf(path) !== undefined
+
+/** The first that was written since then in the folders that these values name, and beside the files. */
+export async function unopenableSince(
+  since: number,
+  ...values: unknown[]
+): Promise<{ path: string; reason: string } | undefined> {
+  const places = textsWithin(values).filter(text => isAbsolute(text))
+  for (const folder of new Set(places.flatMap(place => [place, dirname(place)]))) {
+    for (const name of (await namesIn(folder)).filter(isNoText)) {
+      const path = join(folder, name)
+      const status = await statOf(path)
+      if (!status?.isFile() || status.mtimeMs < since || !(await isMereText(path))) continue
+      return { path, reason: `「${basename(path)}」里只有普通文本，不是真正的 ${formOf(path)} 文件，打不开` }
+    }
+  }
+  return undefined
+}
+
+/** In doubt it is none. */
+async function isMereText(path: string): Promise<boolean> {
+  const file = await open(path).catch(() => undefined)
+  if (!file) return false
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(4096))
+    const beginning = buffer.subarray(0, bytesRead)
+    return !beginning.includes(0) && !/^PK|%PDF-/.test(beginning.toString('latin1'))
+  } finally {
+    await file.close()
+  }
+}
