@@ -1,5 +1,5 @@
 /** Which names a flow makes itself, and which the user has to supply. */
-import type { FlowNode } from '../../shared/flows'
+import { type FlowNode, fileOf } from '../../shared/flows'
 import { headOf, namesIn } from './templates'
 
 export function namesMadeBy(node: FlowNode): string[] {
@@ -9,14 +9,16 @@ export function namesMadeBy(node: FlowNode): string[] {
   return node.kind === 'llm' ? [node.outputVar] : []
 }
 
-export function templatesOf(node: FlowNode): unknown[] {
+export const templatesOf = (node: FlowNode): unknown[] => [
+  ...ownTemplates(node),
+  fileOf(node)?.path,
+  fileOf(node)?.contentPath,
+]
+
+function ownTemplates(node: FlowNode): unknown[] {
   switch (node.kind) {
     case 'tool':
-      return [
-        ...node.inputs.flatMap(({ from, value, path }) => (from === 'input' ? [] : [value, path])),
-        node.store.file?.path,
-        node.store.file?.contentPath,
-      ]
+      return node.inputs.flatMap(({ from, value, path }) => (from === 'input' ? [] : [value, path]))
     case 'vars':
       return node.set.map(({ from, path, value }) => (from === 'node' ? path : value))
     case 'branch':

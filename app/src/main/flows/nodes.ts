@@ -17,6 +17,7 @@ import {
   oneOf,
   operatorOf,
   PROMPT_MAX,
+  type ResultFile,
   SOURCES,
   STORE_MAX,
   type ToolNode,
@@ -41,7 +42,10 @@ export function normaliseNode(given: Fields, index: number, findTool: FindTool):
     x: coordinate(given.x, 60 + (index % 4) * 240),
     y: coordinate(given.y, 60 + Math.floor(index / 4) * 150),
     ...(unclear && { unclear }),
-    ...(kind !== 'branch' && { onError: onErrorOf(given.onError) }),
+    ...(kind !== 'branch' && {
+      onError: onErrorOf(given.onError),
+      ...(given.file ? { file: resultFile(given.file) } : {}),
+    }),
   }
   const which = `${nodeAt(index)}（${KIND_LABEL[kind]}）`
   switch (kind) {
@@ -77,8 +81,6 @@ function toolNode(given: Fields, base: NodeBase, which: string, findTool: FindTo
     .slice(0, STORE_MAX)
     .map(({ name, path }) => ({ name: cutTo(name, 40), path: cutTo(path, 120) }))
     .filter(({ name }) => name)
-  const { path, contentPath } = fieldsOf(store.file)
-  const file = { path: cutTo(path, 500), contentPath: cutTo(contentPath, 120) }
   return {
     ...base,
     kind: 'tool',
@@ -86,8 +88,14 @@ function toolNode(given: Fields, base: NodeBase, which: string, findTool: FindTo
     toolId,
     toolName: tool.name,
     inputs,
-    store: { vars, file: file.path ? file : null },
+    store: { vars, file: resultFile(store.file) },
   }
+}
+
+export function resultFile(given: unknown): ResultFile | null {
+  const { path, contentPath } = typeof given === 'string' ? { path: given } : fieldsOf(given)
+  const file = { path: cutTo(path, 500), contentPath: cutTo(contentPath, 120) }
+  return file.path ? file : null
 }
 
 function binding(given: Fields, param: string, which: string): FlowParamBinding {

@@ -4,6 +4,7 @@ import {
   type FlowNode,
   type FlowParamBinding,
   type FlowRecord,
+  fileOf,
   type LoopNode,
   maxItemsOf,
   PORTS,
@@ -61,11 +62,7 @@ function sourceText(input: FlowParamBinding, order: readonly FlowNode[], words: 
 function toolLine(node: ToolNode, order: readonly FlowNode[], words: SkillWords, nameOf: FunctionNameOf): string {
   const { label, toolId, inputs, store } = node
   const params = inputs.map(input => `${input.param}=${sourceText(input, order, words)}`).join(words.gap)
-  return [
-    words.call(label, nameOf(toolId), params),
-    ...store.vars.map(words.stored),
-    ...(store.file ? [words.written(store.file.path, store.file.contentPath)] : []),
-  ].join(words.gap)
+  return [words.call(label, nameOf(toolId), params), ...store.vars.map(words.stored)].join(words.gap)
 }
 
 /** What differs from how loops usually are. */
@@ -172,8 +169,10 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
         ? []
         : { title: words.textTitle(index + 1, what), text: text.trim() },
     )
+    const file = fileOf(node)
     const told = [
       line,
+      file && words.written(file.path, file.contentPath),
       ...(node.kind === 'loop' ? loopRemarks(node, words) : []),
       ...cut.map(({ title }) => words.needsText(title)),
       node.unclear && words.unclear,

@@ -94,6 +94,12 @@ export interface FlowVariable {
   path?: string
 }
 
+/** Where a step's result is written, and which field of it; all of it where that is empty. */
+export interface ResultFile {
+  path: string
+  contentPath: string
+}
+
 export interface NodeBase {
   id: string
   label: string
@@ -104,6 +110,8 @@ export interface NodeBase {
   unclear?: string
   /** A branch has none. */
   onError?: OnError
+  /** A branch has none, and a tool's stands in its `store`. */
+  file?: ResultFile | null
 }
 
 export interface ToolNode extends NodeBase {
@@ -111,7 +119,7 @@ export interface ToolNode extends NodeBase {
   toolId: string
   toolName?: string
   inputs: FlowParamBinding[]
-  store: { vars: { name: string; path: string }[]; file?: { path: string; contentPath: string } | null }
+  store: { vars: { name: string; path: string }[]; file?: ResultFile | null }
   /** In a plan: no tool matched what the model named. */
   needsTool?: true
 }
@@ -151,6 +159,8 @@ export interface ModelNode extends NodeBase {
 }
 
 export type FlowNode = ToolNode | VarsNode | BranchNode | LoopNode | ModelNode
+
+export const fileOf = (node: FlowNode) => (node.kind === 'tool' ? node.store : node).file
 
 export interface FlowEdge {
   id: string

@@ -54,6 +54,7 @@ function withUpstream(node: FlowNode): FlowNode {
 
 function corrected(old: FlowNode, node: FlowNode, given: Step, getTool: Correction['getTool']): FlowNode {
   const kept: Fields = { disabled: old.disabled, onError: given.onError === 'continue' ? 'continue' : old.onError }
+  if (old.file) kept.file = old.file
   if (old.kind !== node.kind) return { ...node, ...kept }
   const seen = stepOf(old)
   if (old.kind === 'tool' && node.kind === 'tool') {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { addScript, connectModel, flowServices, node } from '../../../../test/support/flows'
 import type { ModelRequest } from '../../../../test/support/model-server'
+import { paragraphsOf } from '../../../../test/support/word'
 
 interface Order {
   says: string
@@ -251,20 +252,29 @@ test.each([
   expect((await flows.test(id)).vars).toEqual({ 办理: '办' })
 })
 
-test('a tool’s result becomes a table where the order wants a file', async () => {
+test('what a step gives becomes the file that the order wants', async () => {
   const { flows, flowAi, out, ...services } = flowServices()
   addScript(services, '汇总', "return { rows: [{ 部门: '行政', 合计: 120.5 }] }")
   const file = { path: '{{月份}}汇总.csv', contentPath: 'rows' }
   const nodes = [
     { tool: '汇总', file },
-    { kind: 'vars', label: '表', name: '表', value: '{{last}}', file },
+    { kind: 'llm', label: '周报', prompt: '写周报：{{last}}', outputVar: '周报', file: '{{月份}}周报.docx' },
+    { kind: 'vars', label: '通知', name: '通知', value: '请看：{{周报}}', file: { path: '通知.txt' } },
+    { kind: 'loop', label: '逐行', list: '{{周报}}', collect: '行', file: '行.xlsx' },
+    { kind: 'vars', label: '一行', name: '内容', value: '{{item}}' },
   ]
-  await connectModel(services, [JSON.stringify({ nodes, inputs: ['月份'] })])
-  const plan = await flowAi.plan({ text: '把报销按部门汇总，给我一张表' })
-  expect(plan.questions).toEqual(['第 2 步（表）要存成文件，但只有工具节点能：结果只留在变量里'])
+  const edges = [{ from: 'n4', to: 'n5', fromPort: 'body' }]
+  await connectModel(services, [JSON.stringify({ nodes, edges, inputs: ['月份'] }), '# 周报\n行政 120.5 元'])
+  const plan = await flowAi.plan({ text: '把报销按部门汇总，给我一张表，再写一份周报 Word' })
+  expect(plan.questions).toEqual([])
   const { id } = flows.save(plan)
-  expect(await flows.test(id, { 月份: '5月' })).toMatchObject({ ok: true })
-  expect(readFileSync(join(out, '5月汇总.csv'), 'utf8')).toBe('\ufeff部门,合计\r\n行政,120.5\r\n')
+  const run = await flows.test(id, { 月份: '5月' })
+  expect(run.summary).toContain('「行.xlsx」没法直接由文字写成，已存成「行.csv」')
+  const read = (name: string) => readFileSync(join(out, name), 'utf8')
+  expect(read('5月汇总.csv')).toBe('\ufeff部门,合计\r\n行政,120.5\r\n')
+  expect(paragraphsOf(join(out, '5月周报.docx'))).toEqual(['周报', '行政 120.5 元'])
+  expect(read('通知.txt')).toBe('请看：# 周报\n行政 120.5 元')
+  expect(read('行.csv')).toBe('\ufeff内容\r\n# 周报\r\n行政 120.5 元\r\n')
 })
 
 test.each([

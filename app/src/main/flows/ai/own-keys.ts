@@ -30,6 +30,8 @@ const OTHER_NAMES: Translations = {
   system: '系统提示 角色',
   outputVar: '输出变量 结果变量',
   format: '格式 输出格式',
+  file: '文件 输出文件 保存文件 存成文件',
+  path: 'filePath fileName 路径 文件路径 文件名',
   from: 'fromKey source 从 来源 起始',
   to: 'toKey 到 目标 去向',
   fromPort: '出口',

@@ -23,7 +23,7 @@ import type { PlanNotices } from '../../../shared/flows/runs'
 import { fieldsOf, textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import { inWords } from '../../../system/model-replies'
-import { withinRounds } from '../nodes'
+import { resultFile, withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
 import { cutTo, type Fields } from '../text'
 import { type FoundTool, matchParam } from './matching'
@@ -82,13 +82,8 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
     kind: 'tool',
     toolId: tool.id,
     inputs: inputsFor(tool, given.args ?? {}, which, reading),
-    store: { vars, ...fileIn(given) },
+    store: { vars, file: resultFile(given.file) },
   }
-}
-
-function fileIn({ file }: Step): Pick<ToolNode['store'], 'file'> {
-  const { path, contentPath } = typeof file === 'string' ? { path: file } : fieldsOf(file)
-  return path ? { file: { path: cutTo(path, 500), contentPath: cutTo(contentPath, 120) } } : {}
 }
 
 /** What the tool needs and the reply doesn't say, the user will be asked for. */
@@ -235,9 +230,7 @@ export function convertNode(given: Step, position: number, reading: Reading): Fl
     y: 0,
     ...(unclear && { unclear: cutTo(unclear, UNCLEAR_MAX) }),
     onError: onErrorOf(onError),
-  }
-  if (given.file && kind !== 'tool') {
-    reading.questions.push(`${step}（${base.label}）要存成文件，但只有工具节点能：结果只留在变量里`)
+    ...(given.file && kind !== 'tool' ? { file: resultFile(given.file) } : {}),
   }
   return CONVERT[kind](given, base, step, reading)
 }

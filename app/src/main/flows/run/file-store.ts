@@ -1,38 +1,64 @@
 /** The files that a run writes: where they may lie, and whether they are still what it has written. */
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { basename, relative, resolve, sep } from 'node:path'
-import { textOrJson } from '../../../shared/json'
+import { basename, extname, join, parse, relative, resolve, sep } from 'node:path'
+import { type FlowNode, fileOf, type ResultFile } from '../../../shared/flows'
+import { textOrJson, textsWithin } from '../../../shared/json'
 import { isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { csvText } from '../../documents/csv-file'
-import { isCsv, isDocx } from '../../documents/file-kinds'
+import { isCsv, isDocx, isWorkbook } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { withOwnSeparators } from '../../model-loop/built-in/arguments'
+import { otherWayFor } from '../../model-loop/built-in/file-content'
 import { fillTpl, pickPath } from '../templates'
-import { isTyped, type RunState } from './state'
+import { isTyped, type Outcome, type RunState } from './state'
 
-/** `received` is the file that a service has sent in place of a text. */
-export async function storeFile(
-  run: RunState,
-  file: { path: string; contentPath: string },
-  result: unknown,
-  received: string | undefined,
-): Promise<string> {
-  const path = placeOf(run, file.path)
+/** Of the step that the trace ends with. `received` is the file that a service has sent in place of a text. */
+export async function storeResult(run: RunState, node: FlowNode, result: unknown, received?: string): Outcome {
+  const file = fileOf(node)
+  const step = run.trace.at(-1)!
+  if (!file) return undefined
+  try {
+    step.wroteFile = await storeFile(run, file, result, received)
+    return undefined
+  } catch (problem) {
+    const error = errorText(problem)
+    Object.assign(step, { ok: false, error, fileError: error })
+    return { nodeId: node.id, label: node.label, error }
+  }
+}
+
+async function storeFile(run: RunState, file: ResultFile, result: unknown, received?: string): Promise<string> {
+  const wanted = placeOf(run, file.path)
   const picked = pickPath(result, file.contentPath)
   const isFile = received !== undefined && !file.contentPath
+  const path = isFile ? wanted : openable(wanted)
+  if (path !== wanted) note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(path)}」`)
   try {
     const content = isFile ? await readFile(received) : await contentFor(path, picked === undefined ? result : picked)
     const isLost = run.loop?.mode === 'for' && run.written.has(pathKey(path)) && !(await goesOnWith(path, content))
     await writeWholeFile(path, content)
     run.written.set(pathKey(path), { path, digest: digestOf(content) })
-    const note = `「${path}」写了不止一次，只留下了最后一次的内容`
-    if (isLost && !run.notes.includes(note)) run.notes.push(note)
+    if (isLost) note(run, `「${path}」写了不止一次，只留下了最后一次的内容`)
   } catch (error) {
     throw new Error(`没能写入「${path}」：${errorText(error)}`)
   }
+  return path
+}
+
+function note({ notes }: RunState, text: string): void {
+  if (!notes.includes(text)) notes.push(text)
+}
+
+/** What a text or a table can be in place of a file that neither is. */
+function openable(path: string): string {
+  const { dir, name } = parse(path)
+  if (isWorkbook(path)) return join(dir, `${name}.csv`)
+  if (/\.(?:doc|wps|pdf)$/i.test(path)) return join(dir, `${name}.docx`)
+  const otherWay = otherWayFor(path)
+  if (otherWay) throw new Error(`文字不能存成 ${extname(path)}`)
   return path
 }
 
@@ -78,7 +104,7 @@ const digestOf = (content: string | Uint8Array): string => createHash('sha256').
  */
 export async function ownFilesIn(run: RunState, params: unknown): Promise<string[]> {
   if (run.written.size === 0) return []
-  const texts = textsOf(params)
+  const texts = textsWithin(params)
   const places = texts.map(text => pathKey(resolve(run.folder, text)))
   const handed = [...run.written].filter(
     ([key, { path }]) =>
@@ -100,9 +126,4 @@ export async function noteFiles(run: RunState, paths: readonly string[]): Promis
     if (content) run.written.set(pathKey(path), { path, digest: digestOf(content) })
     else run.written.delete(pathKey(path))
   }
-}
-
-function textsOf(value: unknown): string[] {
-  if (typeof value === 'string') return value ? [value] : []
-  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsOf) : []
 }

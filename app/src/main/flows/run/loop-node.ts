@@ -6,6 +6,7 @@ import { exactJson } from '../../../system/exact-json'
 import { readValue } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { fillTpl, lookupPath } from '../templates'
+import { storeResult } from './file-store'
 import { holds } from './judgement'
 import { listRounds } from './rounds'
 import { addStep, type Failure, fail, goOnAfter, keepValue, type Outcome, type RunState } from './state'
@@ -57,7 +58,8 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
     run.typed.last = undefined
   }
   addStep(run, node, { ok: true, ms: Date.now() - start, ...facts(), ...(leftOut > 0 && { leftOut }) })
-  return rounds.done === 0 ? failed(`循环节点「${label}」一轮都没执行（条件一开始就不成立）`) : undefined
+  if (rounds.done === 0) return failed(`循环节点「${label}」一轮都没执行（条件一开始就不成立）`)
+  return storeResult(run, node, collected)
 }
 
 function plannedRounds({ data, typed }: RunState, node: LoopNode): Rounds {

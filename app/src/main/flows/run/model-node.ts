@@ -7,6 +7,7 @@ import { errorText } from '../../../system/util'
 import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
 import { fillTpl } from '../templates'
 import { verdictIn, withoutVerdict } from '../verdicts'
+import { storeResult } from './file-store'
 import { verdictRequest } from './judgement'
 import { addStep, type Failure, fail, keepValue, type RunState } from './state'
 
@@ -14,6 +15,7 @@ const MAX_LLM_CALLS = 40
 
 const DEFAULT_SYSTEM =
   '你是严谨的业务助手。只回答被问到的事，结论要具体、可执行；需要输出 JSON 时只输出 JSON，不要加任何解释或代码块标记。'
+const INTO_FILE = '软件会把这次的回答存成文件：只写文件的内容（Word 文档用 Markdown 排版），不要说明。'
 const NO_JSON = '模型返回的不是标准 JSON，已按原文保存（可以改流程为「文本」，或让提示词只输出 JSON）'
 
 export async function execLlm(run: RunState, node: ModelNode): Promise<Failure | undefined> {
@@ -46,7 +48,7 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
     result,
     ...(wantsJson && !parsed && { warn: NO_JSON }),
   })
-  return undefined
+  return storeResult(run, node, result)
 }
 
 /**
@@ -79,7 +81,7 @@ async function ask(run: RunState, node: ModelNode, user: string, request: string
   }
   if (!user.trim()) throw new Error('AI 推理的提示词是空的（可能是变量没取到值）')
   const system = node.system ? textOrJson(fillTpl(node.system, run.data)) : withLanguageRule(DEFAULT_SYSTEM)
-  const rules = [system, request].filter(Boolean).join('\n\n')
+  const rules = [system, request, node.file && INTO_FILE].filter(Boolean).join('\n\n')
   const reply = textOrJson(
     (await ai.ask({ modelId: node.modelId, system: rules, user, signal: run.ctx.signal })).text,
   ).trim()

@@ -10,7 +10,7 @@ import { errorText } from '../../../system/util'
 import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, headOf, lookupPath, namesIn, ownField, pickPath, wholeVar } from '../templates'
-import { noteFiles, ownFilesIn, storeFile } from './file-store'
+import { noteFiles, ownFilesIn, storeResult } from './file-store'
 import { fieldOf } from './missing-values'
 import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
@@ -86,19 +86,9 @@ async function takeAnswer(
   if (reported && !isTested(run, node, result)) {
     return fail(run, node, withReason(facts, reported, lastPrintedIn(result)), facts)
   }
-  const step: Partial<FlowTraceStep> = { ok: true, ...facts }
-  try {
-    if (node.store.file) step.wroteFile = await storeFile(run, node.store.file, result, received)
-  } catch (problem) {
-    const fileError = errorText(problem)
-    return fail(run, node, fileError, { ...facts, fileError })
-  }
-  if (reported) {
-    step.error = reported
-    run.notes.push(`「${node.label}」返回了失败，已按编排里的判断往下走：${reported}`)
-  }
-  addStep(run, node, step)
-  return undefined
+  addStep(run, node, { ok: true, ...facts, ...(reported && { error: reported }) })
+  if (reported) run.notes.push(`「${node.label}」返回了失败，已按编排里的判断往下走：${reported}`)
+  return storeResult(run, node, result, received)
 }
 
 /** A script that breaks off says why in the last line of its errors. */

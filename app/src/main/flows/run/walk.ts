@@ -1,9 +1,11 @@
 /** The way through a flow: along its links, or down its list where it has none. */
 import { type BranchNode, entryOf, type FlowNode, type Port, type ToolNode, type VarsNode } from '../../../shared/flows'
 import { exitPassingOver, nextId, nodeOf } from '../../../shared/flows/links'
+import { textOrJson } from '../../../shared/json'
 import { errorText } from '../../../system/util'
 import { condText } from '../conditions'
 import { fillTpl, pickPath } from '../templates'
+import { storeResult } from './file-store'
 import { holds } from './judgement'
 import { execLoop } from './loop-node'
 import { copyOf } from './missing-values'
@@ -94,7 +96,7 @@ async function execBranch(run: RunState, node: BranchNode): Promise<Port | Failu
   return picked
 }
 
-function execVars(run: RunState, node: VarsNode): Port | Failure {
+async function execVars(run: RunState, node: VarsNode): Promise<Port | Failure> {
   const start = Date.now()
   const wrote = noValues()
   let isAllTyped = true
@@ -114,5 +116,7 @@ function execVars(run: RunState, node: VarsNode): Port | Failure {
   run.typed.last = isAllTyped ? wrote : undefined
   run.results.set(node.id, wrote)
   addStep(run, node, { ok: true, ms: Date.now() - start, wrote })
-  return 'out'
+  const values = Object.values(wrote)
+  const whole = values.length === 1 ? values[0] : values.map(textOrJson).join('\n\n')
+  return (await storeResult(run, node, node.file?.contentPath ? wrote : whole)) ?? 'out'
 }

@@ -3,6 +3,7 @@ import { html, type Markup, verbatim } from '../../../drawing/html'
 import {
   type FlowCondition,
   type FlowNode,
+  fileOf,
   type LoopNode,
   needsRight,
   OP_WORDS,
@@ -31,11 +32,9 @@ function condText({ left, op, right = '' }: Partial<FlowCondition> = {}): Markup
 function toolLines(node: ToolNode, draft: Draft): (Markup | false)[] {
   const tool = draft.toolOf(node)
   const stored = node.store.vars.flatMap(({ name }) => (name ? verbatim(name) : []))
-  const path = node.store.file?.path
   return [
     html`<b>${tool ? verbatim(tool.name) : node.toolId ? TOOL_GONE : '（请选择工具）'}</b>`,
     html`${node.inputs.length} 个参数${stored.length > 0 && html` · 存变量 ${joined(stored, '、')}`}`,
-    Boolean(path) && html`写文件 ${verbatim(path!)}`,
   ]
 }
 
@@ -69,8 +68,11 @@ function linesOf(node: FlowNode, draft: Draft): (Markup | false)[] {
   }
 }
 
-const bodyHtmlOf = (node: FlowNode, draft: Draft): Markup =>
-  html`${linesOf(node, draft).map(line => line && html`<div>${line}</div>`)}`
+function bodyHtmlOf(node: FlowNode, draft: Draft): Markup {
+  const path = fileOf(node)?.path
+  const lines = [...linesOf(node, draft), Boolean(path) && html`写文件 ${verbatim(path!)}`]
+  return html`${lines.map(line => line && html`<div>${line}</div>`)}`
+}
 
 export const cardOf = (node: FlowNode, draft: Draft): Markup => html`
   <div class="flow-card ${node.disabled && 'off'} ${draft.selected === node && 'on'}" ${actsOn(node.id, titleOf(node))}

@@ -12,6 +12,7 @@ import {
   needsRight,
   OP_WORDS,
   OPS,
+  type ResultFile,
   type ToolNode,
   type VarsNode,
 } from '../../../shared/flows'
@@ -81,6 +82,12 @@ function paramRows(node: ToolNode, draft: Draft): Markup {
   })}`
 }
 
+const fileFields = (way: string, file: ResultFile | null | undefined) => html`
+  <div class="flow-row flow-file">
+    ${textField(`${way}.path`, file?.path, '（可选）结果写成文件：路径')}
+    ${textField(`${way}.contentPath`, file?.contentPath, '写哪一层')}
+  </div>`
+
 function toolFields(node: ToolNode, draft: Draft): Markup {
   const { toolId, store } = node
   const tools = draft.tools.map(
@@ -102,10 +109,7 @@ function toolFields(node: ToolNode, draft: Draft): Markup {
     ${field('调用哪个工具', choiceField('toolId', toolId, tools))}
     ${group('参数从哪来', paramRows(node, draft))}
     ${group('结果存到哪去', html`<div class="list">${stored}</div><div>${button('add-row', '➕ 存一个变量', 'small')}</div>`)}
-    <div class="flow-row flow-file">
-      ${textField('store.file.path', store.file?.path, '（可选）结果写成文件：路径')}
-      ${textField('store.file.contentPath', store.file?.contentPath, '写哪一层')}
-    </div>
+    ${fileFields('store.file', store.file)}
     ${onErrorField('这一步失败时', node, '停下来（推荐）', '跳过它继续往下走')}`
 }
 
@@ -200,12 +204,12 @@ export function fieldsOf(node: FlowNode, draft: Draft): Markup {
     case 'tool':
       return toolFields(node, draft)
     case 'vars':
-      return varsFields(node, draft)
+      return html`${varsFields(node, draft)}${fileFields('file', node.file)}`
     case 'branch':
       return branchFields(node)
     case 'loop':
-      return loopFields(node)
+      return html`${loopFields(node)}${fileFields('file', node.file)}`
     case 'llm':
-      return modelFields(node, draft)
+      return html`${modelFields(node, draft)}${fileFields('file', node.file)}`
   }
 }

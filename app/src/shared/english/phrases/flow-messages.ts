@@ -65,6 +65,8 @@ export const flowMessages: Phrases = [
     '. To write elsewhere, begin the path with a folder that you name yourself',
   ],
   ['」写了不止一次，只留下了最后一次的内容', '" was written more than once, and only its last content is left'],
+  ['」没法直接由文字写成，已存成「', '" can\'t be made of a text. It was saved as "'],
+  ['文字不能存成 ', 'No text can be a file of this kind: '],
   ['文件路径是空的（可能是变量没取到值）', 'The path of the file is empty (perhaps a variable has no value)'],
   ['没能写入「', 'Nothing could be written to "'],
   ['工具或模型给的内容让文件离开了「', 'What a tool or a model answered leads out of "'],
@@ -158,10 +160,6 @@ export const flowMessages: Phrases = [
   [' 用户没说值，已放成「用户输入」，请在画布上确认', ', for which no value was named; it is now a user input'],
   ['）AI 没写清楚要拼哪个变量：已先建一个空变量「', ') names no variable, and has got the empty "'],
   ['」，请在画布上补内容', '"; fill it in on the canvas'],
-  [
-    '）要存成文件，但只有工具节点能：结果只留在变量里',
-    ') is to save a file, which only tools can: its result stays in its variable',
-  ],
   ['）没有说清：', ') is not clear: '],
   [
     '。请在画布上改好，再点「已核对」；在那之前，执行到这一步就会停下',
