@@ -117,11 +117,11 @@ test.each([
   expect(configs[0]!.contextWindow).toBe(saved)
 })
 
-test('testing an edited connection sends what was typed, and the stored key', async () => {
+test.each(['/', '/chat/completions'])('testing an edited connection whose address ends in %s', async end => {
   await using provider = await startModelServer(() => ['p'])
   const models = service()
   const id = (await models.save({ ...standalone, baseURL: provider.baseURL })).activeId!
-  const edited = { ...standalone, id, model: 'glm-5', apiKey: '', baseURL: `${provider.baseURL}/` }
+  const edited = { ...standalone, id, model: 'glm-5', apiKey: '', baseURL: provider.baseURL + end }
   expect(await models.test(edited)).toEqual({ ok: true, models: ['glm-5'] })
   const { path, headers, body } = provider.requests[0]!
   expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer key-1'])

@@ -15,7 +15,8 @@ export function connectionOf({ name, provider, model, apiKey, baseURL, api, stan
     provider: trimmed(provider),
     model: trimmed(model),
     apiKey: key === MASKED_KEY ? '' : key,
-    baseURL: trimmed(baseURL),
+    // Providers show the whole address of a request, and users copy that.
+    baseURL: trimmed(baseURL).replace(/\/chat\/completions\/*$/, ''),
     api: trimmed(api),
     standalone: standalone === true,
   }
