@@ -28,6 +28,7 @@ test('in Chinese nothing is replaced, in English the longest phrase wins', () =>
   // Names in a message stay as they are, even those that hold words of the table.
   expect(translateText('文件夹不存在：D:\\保存\\公共（一）')).toBe('The folder does not exist: D:\\保存\\公共（一）')
   expect(translateText('编排「公共资源」中的步骤 Agent 不存在或已被删除，请编辑编排')).toContain('"公共资源"')
+  expect(translateText('添加一个名为「主力 模型」的连接后重试，再点「🔄 续接修改」')).toContain('"主力 模型"')
 })
 
 test.each([

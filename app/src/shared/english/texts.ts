@@ -23,13 +23,27 @@ export function translateText(text: string): string {
   if (!known || !text) return text
   const { phrases, words } = known
   if (Object.hasOwn(words, text)) return words[text]!
-  // A message may name a file, which keeps its name.
+  const names: string[] = []
+  const isLabel = (quoted: string) =>
+    !CHINESE.test(phrases.reduce(replace, quoted)) || phrases.some(([chinese]) => chinese.includes(`「${quoted}」`))
   return text
+    .replace(QUOTED, quoted => {
+      if (isLabel(quoted)) return quoted
+      names.push(quoted)
+      return NAME
+    })
     .split(PATH)
     .map((part, index) => (index % 2 || !CHINESE.test(part) ? part : withGrammar(phrases.reduce(replace, part))))
     .join('')
+    .replaceAll(NAME, () => names.shift()!)
 }
 
+/** A label of the platform's, or a name that somebody has given: that one stays, also where it holds words of the table. */
+const QUOTED = /(?<=「)[^「」]+(?=」)/g
+/** Stands for a name while the text around it is translated. */
+const NAME = '\ue000'
+
+/** A message may name a file, which keeps its name. */
 const PATH =
   /((?<=^|[\s：「"（])(?:[a-z]:[\\/]|\\\\|\/)(?=[^\s/])(?:(?!（请|（而非|（如需还原| 等）|）[。；])[^\n，；。」"])*)/i
 
