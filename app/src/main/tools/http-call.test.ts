@@ -141,6 +141,16 @@ test.each([301, 302, 303, 307, 308])('a call that is answered with %i', async st
   }
 })
 
+test('a question gets its answer where the service wants a slash at the end of the address', async () => {
+  const path = '/stock?kind=%E6%B0%B4%E6%B3%B5'
+  const listener: RequestListener = ({ url }, response) => {
+    if (url?.startsWith('/stock/?')) response.end('7')
+    else response.writeHead(301, { location: url?.replace('?', url.includes('moved') ? '/moved?' : '/?') }).end()
+  }
+  expect((await call(listener, { path })).result).toBe(7)
+  expect((await call(listener, { path: '/moved?a=1' })).error).toContain('接口返回 HTTP 301')
+})
+
 test('a call that lacks what it needs doesn’t leave, whatever the way to run it', async () => {
   const { tools, add, addScript } = toolRegistry()
   const asked: string[] = []

@@ -7,7 +7,7 @@ import { request as requestHttps } from 'node:https'
 import { isWebAddress } from '../../shared/addresses'
 import type { HttpBinding, ToolInvokeResult, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { agentFor } from '../../system/company-network'
-import { afterSending, neverSent } from '../../system/lost-answer'
+import { afterSending, changesSomething, neverSent } from '../../system/lost-answer'
 import { isSameService, wantsRepetition } from '../../system/redirects'
 import { asText, errorText } from '../../system/util'
 import { keyMask } from '../connections/external/masking'
@@ -78,7 +78,8 @@ async function exchange(
     let response = await send(url)
     for (let moves = 0; moves < MAX_MOVES; moves++) {
       const next = leadsTo(response, url)
-      if (!next || !wantsRepetition(response.statusCode!) || !isSameService(url, next)) break
+      if (!next || !isSameService(url, next)) break
+      if (!wantsRepetition(response.statusCode!) && (changesSomething(method) || !isWithSlash(next, url))) break
       response.destroy()
       url = next
       response = await send(url)
@@ -93,6 +94,10 @@ async function exchange(
     request?.destroy()
   }
 }
+
+/** Earlier versions have stored addresses without the slash at their end. */
+const isWithSlash = (one: URL, other: URL): boolean =>
+  one.pathname === `${other.pathname}/` && one.search === other.search
 
 /** A host with several addresses fails once for each, and says nothing itself. */
 const reasonOf = (error: unknown): string => errorText(error instanceof AggregateError ? error.errors.at(-1) : error)
