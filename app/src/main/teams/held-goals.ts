@@ -9,7 +9,12 @@ export interface HeldGoal extends Goal {
   problem?: string
 }
 
-type Held = Readonly<Record<string, HeldGoal>>
+/** One that is still in its pre-review waits for nobody, and is kept for the case that the application ends. */
+interface Kept extends HeldGoal {
+  isInReview?: boolean
+}
+
+type Held = Readonly<Record<string, Kept>>
 
 export class HeldGoals {
   private readonly _record: ScopedRecord<Held>
@@ -22,15 +27,24 @@ export class HeldGoals {
   }
 
   get(teamId: string): HeldGoal | undefined {
-    return this._record.value[teamId]
+    const held = this._record.value[teamId]
+    return held?.isInReview ? undefined : held
   }
 
   has(teamId: string): boolean {
     return this.get(teamId) !== undefined
   }
 
-  set(teamId: string, goal: HeldGoal): void {
+  set(teamId: string, goal: Kept): void {
     this._save({ ...this._record.value, [teamId]: goal })
+  }
+
+  /** The goal whose pre-review the last run hasn't ended. From now on it waits for the user. */
+  takeCut(teamId: string): HeldGoal | undefined {
+    const held = this._record.value[teamId]
+    if (!held?.isInReview) return undefined
+    this.set(teamId, { ...held, isInReview: false })
+    return held
   }
 
   /** Answers whether there was one. */

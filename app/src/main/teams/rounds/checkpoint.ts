@@ -1,13 +1,14 @@
 /** A round is stored wherever it gets further, so that neither a crash nor a closed window costs finished work. */
-import { hasEnded, isActive, MANAGER_CHAT } from '../../../shared/teams'
+import { hasEnded, isActive, MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/clean-up'
 import { tellPhone } from '../forwarding'
 import { newRound, type RoundCheckpoint, type TeamAssignment, type TeamRound, titleOf, workedMs } from '../round'
-import { systemSays } from '../round-chat'
+import { pmAnswers, systemSays } from '../round-chat'
 import { isAtHome } from '../round-home'
 import { isCurrent } from '../round-state'
+import { notBegun } from './progress'
 import { hasRow, writeOwedRows } from './rows'
 
 const recordName = (scope: string, teamId: string): string => `teamround:${scope}:${teamId}`
@@ -87,6 +88,14 @@ export function recoverRounds(context: TeamContext): void {
       log(`恢复中断轮失败: ${errorText(error)}`)
     }
   }
+  for (const team of context.teams) tellCutReview(context, team)
+}
+
+function tellCutReview(context: TeamContext, team: TeamRecord): void {
+  const goal = context.heldGoals.takeCut(team.id)
+  // It may have become a round at the last moment.
+  if (goal && context.rounds.has(team.id)) context.heldGoals.delete(team.id)
+  else if (goal) pmAnswers(context, team, `⚠️ 上次任务还在预审，软件就关闭了。\n${notBegun(goal)}`)
 }
 
 type EarlierCheckpoint = Omit<RoundCheckpoint, 'assignments'> & {

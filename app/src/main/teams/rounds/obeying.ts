@@ -53,7 +53,8 @@ const goAhead: Step = (context, team, { order, said, round }) => {
   if (!goesAhead(order) || (round && isActive(round))) return undefined
   if (round?.status === 'interrupted') return resume(context, team, round, said)
   const held = context.heldGoals.get(team.id)
-  if (order === 'accept') return held && openHeld(context, team.id, held, said)
+  if (held && (order === 'accept' || !held.problem)) return openHeld(context, team.id, held, said)
+  if (order === 'accept') return undefined
   const history = historyOf(context, team.id)
   const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
   if (last?.status !== 'stopped') return undefined

@@ -36,7 +36,7 @@ export function open(
   context: TeamContext,
   teamId: string,
   goal: Goal,
-  { onTaken, isSaid = false }: { onTaken?: OnTaken; isSaid?: boolean } = {},
+  { onTaken, said = goal }: { onTaken?: OnTaken; said?: Goal | null } = {},
 ): SubmitAnswer {
   const { text, attachments, forceNew, sender } = goal
   const { deps, rounds } = context
@@ -62,7 +62,7 @@ export function open(
   rounds.set(teamId, round)
   context.heldGoals.delete(teamId)
   forgetTasks(context, teamId)
-  if (!isSaid) userSays(context, round, goal)
+  if (said) userSays(context, round, said)
   onTaken?.(round.id)
   const [newest] = roundsOf(projectDir, history)
   if (!previous && !forceNew && newest?.finalFile) {
@@ -83,18 +83,11 @@ function forgetTasks({ taskOwner, liveBuf }: TeamContext, teamId: string): void 
   }
 }
 
-export function openHeld(
-  context: TeamContext,
-  teamId: string,
-  held: Goal,
-  { attachments, forceNew }: Goal,
-): SubmitAnswer {
+export function openHeld(context: TeamContext, teamId: string, held: Goal, said: Goal): SubmitAnswer {
+  const { attachments, forceNew } = said
   const added = attachments.filter(({ path }) => !held.attachments.some(file => file.path === path))
-  return open(context, teamId, {
-    ...held,
-    attachments: [...held.attachments, ...added],
-    forceNew: held.forceNew || forceNew,
-  })
+  const goal = { ...held, attachments: [...held.attachments, ...added], forceNew: held.forceNew || forceNew }
+  return open(context, teamId, goal, { said })
 }
 
 /** With whatever else the user says, and what was said before it was clear that the round goes on. */
@@ -142,7 +135,7 @@ function goOn(context: TeamContext, round: TeamRound): void {
   try {
     const projectDir = projectOf(round)
     const { teamId, attachments, _sender: sender } = round
-    open(context, teamId, { text, attachments, forceNew: false, sender, projectDir }, { isSaid: true })
+    open(context, teamId, { text, attachments, forceNew: false, sender, projectDir }, { said: null })
   } catch (error) {
     systemSays(context, round, `过程调整处理异常：${errorText(error)}`, {}, 'error')
   }

@@ -26,11 +26,15 @@ const PRE_REVIEW_HARD_RULES: [holds: (goal: string) => boolean, feedback: string
 /** Answers why the goal is held back, if it is. What the user says meanwhile joins the goal, or stops it. */
 export async function reviewGoal(context: TeamContext, team: TeamRecord, goal: Goal): Promise<string> {
   const say = (text: string) => pmAnswers(context, team, text, 'preReview')
+  userSays(context, team, goal)
+  context.heldGoals.set(team.id, { ...goal, isInReview: true })
   say('🧪 正在预审你的任务（先本地硬规则 0 token 判断，再做小模型语义预检）…')
   const review: Review = { goal, taskId: null, isStopped: false }
   context.reviews.set(team.id, review)
   const { problem, isUnclear } = await preReviewTask(context, team, review).finally(() => {
-    if (context.reviews.get(team.id) === review) context.reviews.delete(team.id)
+    if (context.reviews.get(team.id) !== review) return
+    context.reviews.delete(team.id)
+    context.heldGoals.delete(team.id)
   })
   if (review.isStopped) return STOPPED
   if (!findTeam(context, team.id)) return ''
@@ -64,6 +68,7 @@ export function joinReview(context: TeamContext, team: TeamRecord, { goal }: Rev
   goal.text += addedToGoal(added.text)
   goal.attachments = [...goal.attachments, ...added.attachments]
   goal.forceNew ||= added.forceNew
+  context.heldGoals.set(team.id, { ...goal, isInReview: true })
   const feedback = '收到，这条要求已并入正在预审的任务。'
   pmAnswers(context, team, feedback)
   return { preReview: true, feedback }

@@ -4,7 +4,7 @@ import { isActive, type RoundStatus, type TeamHistoryEntry, type TeamRecord } fr
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
-import { memberName, type TeamRound, titleOf, workedMs } from '../round'
+import { type Goal, memberName, type TeamRound, titleOf, workedMs } from '../round'
 import { teamOf } from '../round-home'
 
 const STAGES: Partial<Record<RoundStatus, string>> = {
@@ -23,7 +23,9 @@ export function progressOf(context: TeamContext, team: TeamRecord, last: TeamHis
     return `当前进展（实时，未调模型）：\n${whereItIs(context, round)}\n已用 ${elapsed}。`
   }
   if (context.reviews.has(team.id)) return '任务正在预审，还没有开始执行。'
-  if (context.heldGoals.has(team.id) && round?.status !== 'interrupted') {
+  const held = round?.status === 'interrupted' ? undefined : context.heldGoals.get(team.id)
+  if (held) {
+    if (!held.problem) return notBegun(held)
     return '任务预审发现问题，还没有开始执行。请修改要求后重新发送；若确认无误，请回复「按原要求执行」。'
   }
   if (round?.status === 'interrupted') {
@@ -39,6 +41,9 @@ export function progressOf(context: TeamContext, team: TeamRecord, last: TeamHis
     last.finalFile && `📄 交付文件：${last.finalFile}`,
   )
 }
+
+export const notBegun = ({ text }: Goal): string =>
+  `「${titleOf({ userText: text })}」还没有开始执行。回复「按原要求执行」就开始；要调整请直接回复意见。`
 
 export const whereItIs = (context: TeamContext, round: TeamRound): string =>
   lines(roundStatusText(context, round), STAGES[round.status])

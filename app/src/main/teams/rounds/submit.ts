@@ -123,7 +123,7 @@ async function begin(
   if (!skipPreReview && (goal.forceNew || historyOf(context, teamId).length === 0)) {
     const feedback = await reviewGoal(context, team, goal)
     workingTeam(context, teamId)
-    if (feedback) return { preReview: true, feedback }
+    return feedback ? { preReview: true, feedback } : open(context, teamId, goal, { said: null })
   }
   return open(context, teamId, goal, { onTaken })
 }

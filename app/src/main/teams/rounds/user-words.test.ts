@@ -268,6 +268,25 @@ test('a stop or a remark during the pre-review finds its goal', async () => {
   expect(await team.ended()).toMatchObject({ userText: '写一份说明\n【用户补充要求】用宋体' })
 })
 
+test.each(['按原要求执行', '继续执行', '再加一页附录'])(
+  'a goal whose pre-review a kill has cut off is there after the start, and "%s" begins it',
+  async words => {
+    const team = await teamAtWork({ preReview: STALLS, plan: planOf('甲') }, { preReview: true })
+    void team.say('写一份说明')
+    await team.hasAsked('preReview')
+    await team.say('用宋体')
+    await expect.poll(() => team.afterKill().context.heldGoals.get(team.id)?.text).toContain('用宋体')
+    await team.restart()
+    expect(team.chat()).toMatch(/^写一份说明\n[\s\S]*用宋体[\s\S]*「写一份说明」还没有开始执行。/)
+    await team.restart()
+    expect(team.chat().match(/还没有开始执行/g)).toHaveLength(1)
+    await team.say(words)
+    const { userText } = await team.ended()
+    expect(userText).toMatch(/^写一份说明\n【用户补充要求】用宋体/)
+    expect(userText.includes(words)).toBe(words.startsWith('再'))
+  },
+)
+
 test('a goal in another project begins anew, and no model reads the first project’s text', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: handsIn('起诉金额是三百万的秘密') })
   const first = await team.run('写起诉状')

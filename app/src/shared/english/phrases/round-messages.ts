@@ -194,6 +194,11 @@ export const roundMessages: MessageForms = {
       '任务预审发现问题，还没有开始执行。请修改要求后重新发送；若确认无误，请回复「按原要求执行」。',
       'The pre-review found a problem, so no work has begun. Change the task and send it again. If it is right as it stands, reply "run as is".',
     ],
+    ['⚠️ 上次任务还在预审，软件就关闭了。', '⚠️ The application ended while your last task was in its pre-review.'],
+    [
+      '「{text}」还没有开始执行。回复「按原要求执行」就开始；要调整请直接回复意见。',
+      'No work on "{1}" has begun. Reply "run as is" to begin, or say what to change.',
+    ],
     ['上次任务「{text}」因中断未完成：', 'The last task, "{1}", was interrupted:'],
     [
       '回复「继续执行」从中断处继续，回复「新建」则重新开始。',
