@@ -77,6 +77,7 @@ export interface TeamAssignment extends PlannedAssignment {
   startedAt?: number
   finishedAt?: number
   skippedReason?: string
+  failedReason?: string
   prevResultText?: string
   prevArtifacts?: string[]
   _revisionNote?: string
@@ -160,6 +161,8 @@ export interface TeamRound extends RoundCheckpoint {
   _interruptNoticeSent?: boolean
   /** Delivered, though not all that was wanted. */
   _isPartial?: boolean
+  /** How it has ended, in words. Who has given the goal from outside reads it where not all is done. */
+  _outcome?: string
   /** It has its row in the team's task list. */
   _recorded?: boolean
   totalTokens?: number

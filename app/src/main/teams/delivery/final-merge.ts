@@ -81,7 +81,7 @@ async function deliveryOf(
   const files = uniqueFiles([document?.path, ...own, round._earlierFile].flatMap(path => (path ? fileOf(path) : [])))
   const unlisted = round.assignments.reduce((sum, { unlistedFiles }) => sum + (unlistedFiles || 0), 0)
   const text = verdict.text + besideSection(result.beside) + filesSection(files, unlisted, round.outDir)
-  return { ...verdict, finalFile: document?.path ?? null, files, text }
+  return { ...verdict, verdict: verdict.text, finalFile: document?.path ?? null, files, text }
 }
 
 async function changePrevious(

@@ -12,6 +12,8 @@ import type { Judgement } from './judgement'
 
 export interface FinalDelivery {
   text: string
+  /** Of it what judges the result. */
+  verdict?: string
   /** The final file first. */
   files: TeamFile[]
   /** The round counts as delivered. */
@@ -49,12 +51,11 @@ export function reviewText({ judgement, path, unfinished, isDoubtful }: Reviewed
   const whereabouts = path && `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
   const whole = verdict === 'delivered' ? '✅ 总体任务完成。' : ''
   const openItems = textsIn(fields?.openItems)
-  const missing = unfinished.filter(item => !openItems.some(open => open.includes(item.split(' ')[0]!)))
   const text =
     heading(verdict) +
     summary +
     (verdict !== 'failed' && whereabouts ? `\n\n${whole}${whereabouts}` : '') +
-    listSection('待跟进事项：', [...missing, ...openItems]) +
+    listSection('待跟进事项：', [...unfinished, ...openItems]) +
     listSection('建议后续：', textsIn(fields?.nextSteps)) +
     listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(fields?.optimization))
   return { ok: verdict !== 'failed', isPartial: verdict === 'partial', text }

@@ -130,9 +130,10 @@ const failedIn = (context: TeamContext, round: TeamRound): string[] => namesOf(c
 
 const namesOf = (context: TeamContext, round: TeamRound, statuses: readonly string[]): string[] =>
   round.assignments.flatMap(assignment => {
-    const { memberId, status, contract, artifacts } = assignment
+    const { memberId, status, contract, artifacts, failedReason = '' } = assignment
     const name = memberName(teamOf(context, round), memberId)
-    if (statuses.includes(status)) return `${name} 未完成（${status}）`
+    const why = status === 'failed' && failedReason ? `：${failedReason.replaceAll('\n', '')}` : ''
+    if (statuses.includes(status)) return `${name} 未完成（${status}）${why}`
     const missing = status === 'done' && !contract && artifacts.length > 0 && missingWork(assignment)
     return missing ? `${name} 没有交出文件：${missing}` : []
   })

@@ -2,6 +2,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
+import type { Reply } from '../../../../test/support/model-server'
 import { type Answer, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
@@ -254,29 +255,37 @@ test('sent back, a split is analysed again and dispatched unasked; a second fail
   ).toEqual([])
 })
 
-test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before', 'goes during the analysis'])(
-  'a goal isn’t done when one of its teams %s',
-  async fate => {
-    const plan: Answer = ({ text }) => (fate === 'fails' && text.includes('做<b>二') ? REFUSES : planOf('甲'))
-    const { ask, send, cards, endsAs, chat, teams, teamIds, managerId } = await group({
-      manager: splitOver('一二三', 'direct'),
-      plan,
-    })
-    if (fate.startsWith('was')) teams.dissolve(teamIds[1]!)
-    send()
-    if (fate.startsWith('goes')) teams.remove(teamIds[1]!)
-    if (fate.startsWith('is')) {
-      await cards(3)
-      teams[fate === 'is deleted' ? 'remove' : 'dissolve'](teamIds[1]!)
-    }
-    await cards(2)
-    ask.managerAuthorizeConfirms({ managerId })
-    await endsAs('failed')
-    expect(chat()).toMatch(/多Agent群「二」本轮已(失败|结束)|派发「二」失败：(该群已解散|该多Agent群不存在)/)
-    const [count, among] = fate.startsWith('is') || fate === 'fails' ? [3, '其中'] : [2, '']
-    expect(chat()).toContain(`本轮派发的 ${count} 个多Agent群均已反馈，${among}「二」未完成`)
-  },
-)
+test.each([
+  ['fails', /「二」本轮已失败（failed）\n本轮编排失败：.*invalid api key/],
+  ['gets only questions', /「二」本轮已失败（failed）\n[\s\S]*甲 未完成（failed）：.*只回复了：请提供合同全文/],
+  ['is dissolved', /「二」本轮已结束（stopped）\n本群已解散/],
+  ['is deleted', /「二」本轮已结束（stopped）\n本群已删除/],
+  ['was dissolved before', /派发「二」失败：该群已解散/],
+  ['goes during the analysis', /派发「二」失败：该多Agent群不存在/],
+])('a goal isn’t done when one of its teams %s, and the group reads why', async (fate, why) => {
+  const forTwo =
+    (answer: Answer, usual: Answer): Answer =>
+    ({ text }) =>
+      (text.includes('做<b>二') ? answer : usual) as Reply
+  const { ask, send, cards, endsAs, chat, teams, teamIds, managerId } = await group({
+    manager: splitOver('一二三', 'direct'),
+    ...(fate === 'fails' && { plan: forTwo(REFUSES, planOf('甲')) }),
+    ...(fate.startsWith('gets') && { 甲: forTwo(['请提供合同全文。'], saves('甲.md', '正文')), lines: ['none'] }),
+  })
+  if (fate.startsWith('was')) teams.dissolve(teamIds[1]!)
+  send()
+  if (fate.startsWith('goes')) teams.remove(teamIds[1]!)
+  if (fate.startsWith('is')) {
+    await cards(3)
+    teams[fate === 'is deleted' ? 'remove' : 'dissolve'](teamIds[1]!)
+  }
+  await cards(fate.startsWith('gets') ? 3 : 2)
+  ask.managerAuthorizeConfirms({ managerId })
+  await endsAs('failed')
+  expect(chat()).toMatch(why)
+  const [count, among] = /^(?:is|fails|gets)/.test(fate) ? [3, '其中'] : [2, '']
+  expect(chat()).toContain(`本轮派发的 ${count} 个多Agent群均已反馈，${among}「二」未完成`)
+})
 
 test('a contract and a rule for the memory are answered on cards, with the contract’s open questions in sight', async () => {
   const { ask, get, send, endsAs, teams, teamIds, managerId, answers } = await group({

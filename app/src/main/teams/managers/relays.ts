@@ -77,11 +77,15 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
   if (!groupId) return
   context.managerDispatch.delete(round.id)
   const team = teamOf(context, round)
-  const { status, _finalFile } = round
+  const { status, _finalFile, _outcome } = round
   const isWhole = status === 'done' && !round._isPartial
   const outcome = isWhole ? '完成' : status === 'done' ? '部分完成' : status === 'failed' ? '失败' : '结束'
   const file = _finalFile ? `｜最终交付：${_finalFile}` : ''
-  voicesOf(context, groupId).team(team)('deliver', `多Agent群「${team.name}」本轮已${outcome}（${status}）${file}`)
+  const why = isWhole || !_outcome ? '' : `\n${truncate(_outcome, 1500)}`
+  voicesOf(context, groupId).team(team)(
+    'deliver',
+    `多Agent群「${team.name}」本轮已${outcome}（${status}）${file}${why}`,
+  )
   // It isn't told again after a kill.
   flushLog(context, MANAGER_CHAT + groupId)
 

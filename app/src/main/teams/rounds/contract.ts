@@ -36,6 +36,7 @@ export async function memberRunFirst(
   const assignment = contractAssignment(round, contract)
   const author = memberName(teamOf(context, round), contract.memberId)
   const giveUp = (notice: string) => {
+    round._outcome = lines(notice, labelled('执行失败：', assignment.failedReason))
     systemSays(context, round, notice)
     return false
   }

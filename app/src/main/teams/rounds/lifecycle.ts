@@ -78,10 +78,11 @@ async function roundFail(context: TeamContext, round: TeamRound, reason: string,
   }
   round.status = round.stopped ? 'stopped' : 'failed'
   if (round.stopped) return
+  round._outcome = `本轮编排失败：${reason}`
   if (isResumed) {
     context.log(`恢复中断轮异常: ${reason}`)
     systemSays(context, round, `恢复执行失败：${reason}（回复「新建」可重新开始）`, {}, 'error')
-  } else systemSays(context, round, `本轮编排失败：${reason}`, {}, 'error')
+  } else systemSays(context, round, round._outcome, {}, 'error')
 }
 
 /** The round is active again when this returns. */

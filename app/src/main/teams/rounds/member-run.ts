@@ -1,7 +1,8 @@
 /** One member's work in a round, with the redos that the user's adjustments cause. */
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
-import { errorText } from '../../../system/util'
+import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
+import { labelled } from '../prompts/lines'
 import { missingWorkLine } from '../prompts/member'
 import { memberName, memberOf, memberTimeoutMs, type TeamAssignment, type TeamRound } from '../round'
 import { memberSays, pmTells, showState, systemSays } from '../round-chat'
@@ -22,7 +23,7 @@ export async function runAssignment(
   const member = memberOf(team, memberId)
   const name = memberName(team, memberId)
   const fail = (notice: string) => {
-    assignment.status = 'failed'
+    Object.assign(assignment, { status: 'failed', failedReason: notice })
     systemSays(context, round, notice, { taskId: assignment.taskId ?? undefined })
   }
   try {
@@ -81,7 +82,8 @@ function askAgain(context: TeamContext, round: TeamRound, assignment: TeamAssign
 function endWithout(context: TeamContext, round: TeamRound, assignment: TeamAssignment, end: MemberEnd): TaskEnd {
   if (assignment.artifacts.length > 0) return end
   assignment.status = 'failed'
-  reportFailure(context, round, assignment, `要求补交后仍没有交出：${end.missing}`)
+  const answer = labelled('，只回复了：', truncate(assignment.resultText.trim(), 200)) ?? ''
+  reportFailure(context, round, assignment, `要求补交后仍没有交出：${end.missing}${answer}`)
   return { status: 'failed', error: '' }
 }
 

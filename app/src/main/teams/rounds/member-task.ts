@@ -246,5 +246,12 @@ function deliverText(result: string, files: readonly TeamFile[], unlisted: numbe
   )
 }
 
-export const reportFailure = (context: TeamContext, round: TeamRound, assignment: TeamAssignment, reason: string) =>
+export function reportFailure(
+  context: TeamContext,
+  round: TeamRound,
+  assignment: TeamAssignment,
+  reason: string,
+): void {
+  assignment.failedReason = reason
   memberSays(context, round, assignment, 'error', `执行失败：${reason}`, { taskId: assignment.taskId ?? undefined })
+}

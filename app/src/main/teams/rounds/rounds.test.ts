@@ -17,7 +17,9 @@ test('a failed member’s dependants are skipped along the chain, and the rest r
     /✘ 甲 第 1 步失败[\s\S]*执行失败：[\s\S]*@乙 的前置成员未成功完成[\s\S]*@丙 的前置成员未成功完成/,
   )
   expect(team.chat()).toContain('完成 1 / 失败 1 / 共 4')
-  expect(team.askedOf('merge')[0]!.text).toContain('甲 未完成（failed）；乙 未完成（skipped）；丙 未完成（skipped）')
+  expect(team.askedOf('merge')[0]!.text).toMatch(
+    /甲 未完成（failed）：.*invalid api key.*；乙 未完成（skipped）；丙 未完成（skipped）/,
+  )
   expect(team.live.findLast(({ memberName }) => memberName === '丁')).toMatchObject({
     text: expect.stringContaining('已保存'),
     done: true,

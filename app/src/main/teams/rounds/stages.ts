@@ -48,6 +48,7 @@ export async function executePlan(context: TeamContext, round: TeamRound, plan: 
 
 export function endStopped(context: TeamContext, round: TeamRound, notice: string): void {
   round.status = 'stopped'
+  round._outcome ??= notice
   systemSays(context, round, notice)
 }
 
@@ -124,6 +125,7 @@ async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
   })
   round._finalFile = delivery.finalFile
   round._isPartial = delivery.isPartial
+  round._outcome = delivery.verdict ?? delivery.text
   await cleanupProcessFiles(context, round, delivery)
   pmSays(context, round, 'final', delivery.text, { generated: 'model', files: delivery.files })
   if (!round.stopped) round.status = delivery.ok ? 'done' : 'failed'

@@ -31,6 +31,7 @@ export function stopRoundInternal(context: TeamContext, teamId: string, notice: 
   if (round.status === 'interrupted') round._recorded = true
   round.stopped = true
   round.status = 'stopped'
+  round._outcome = notice
   decide(round, CANCELLED)
   // At once: its end may take a while, and a restart must neither forget it nor offer to resume it.
   oweRow(context, round)

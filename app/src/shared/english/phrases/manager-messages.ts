@@ -1,5 +1,6 @@
 /** What the platform writes into a management group's chat. */
 import type { MessageForms } from '../phrase'
+import { roundEndings } from './round-endings'
 
 export const managerMessages: MessageForms = {
   task: [
@@ -130,6 +131,8 @@ export const managerMessages: MessageForms = {
       'The round of team "{1}" has ended ({2}) | Final file: {3}',
     ],
     ['多Agent群「{name}」本轮已结束（{name}）', 'The round of team "{1}" has ended ({2})'],
+    // Why, as its own chat has it.
+    ...Object.values(roundEndings).flat(),
   ],
   final: [
     [

@@ -51,6 +51,11 @@ export const roundEndings: MessageForms = {
     ],
     ['待跟进事项：', 'Open items:'],
     ['{n}. {name} 未完成（failed）', '{1}. {2} has failed'],
+    [
+      '{n}. {name} 未完成（failed）：要求补交后仍没有交出：{names}，只回复了：{text}',
+      "{1}. {2} has failed: asked once more, it still hasn't delivered {3}, and only answered: {4}",
+    ],
+    ['{n}. {name} 未完成（failed）：{word}', '{1}. {2} has failed: {3}'],
     ['{n}. {name} 未完成（skipped）', '{1}. {2} was skipped'],
     ['建议后续：', 'Next steps:'],
     ['💡 本次优化建议（执行时间 / 减少算力）：', '💡 How to save time and tokens:'],
@@ -75,6 +80,10 @@ export const roundEndings: MessageForms = {
   ],
   error: [
     ['消息「{text}」没有处理：{why}', 'Your message "{1}" was not taken: {2}'],
+    [
+      '执行失败：要求补交后仍没有交出：{names}，只回复了：{rest}',
+      'Failed: asked once more, still not delivered: {1}. The answer was only: {2}',
+    ],
     ['执行失败：要求补交后仍没有交出：{names}', 'Failed: asked once more, and still not delivered: {1}'],
     ['执行失败：{why}', 'Failed: {1}'],
     ['本轮编排失败：{why}', 'The round failed: {1}'],
