@@ -240,16 +240,18 @@ test('a word that is looked for in a model’s prose is asked about: the run the
   expect(await went()).toBe('办')
 })
 
-test.each([
+test.each<[written: object, vars?: object]>([
   [{ set: { 办理: '办' } }],
   [{ vars: { 办理: '办' } }],
   [{ set: { name: '办理', value: '办' } }],
   [{ name: '办理', value: '办' }],
-])('a variable may be written as %j', async written => {
+  [{ 设置: { 名称: '办理', 值: '办' } }],
+  [{ 设置: { 标题: '办', 描述: '急' } }, { 标题: '办', 描述: '急' }],
+])('a variable may be written as %j', async (written, vars = { 办理: '办' }) => {
   const { flows, flowAi, ...services } = flowServices()
   await connectModel(services, [JSON.stringify({ nodes: { n1: { kind: 'vars', ...written } } })])
   const { id } = flows.save(await flowAi.plan({ text: '办' }))
-  expect((await flows.test(id)).vars).toEqual({ 办理: '办' })
+  expect((await flows.test(id)).vars).toEqual(vars)
 })
 
 test('what a step gives becomes the file that the order wants', async () => {

@@ -38,4 +38,5 @@ const OTHER_NAMES: Translations = {
 }
 
 /** Parameters and variables are called by their own names. */
-export const inOurNames = (reply: Fields): Fields => inOwnKeys(reply, OTHER_NAMES, ['args', 'store', 'vars', 'value'])
+export const inOurNames = (reply: Fields): Fields =>
+  inOwnKeys(reply, OTHER_NAMES, ['args', 'store', 'set', 'vars', 'value'])

@@ -5,6 +5,7 @@ import { choiceIn, type Words } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
 import { inputNames, namesMadeBy } from '../inputs'
 import { cutTo, entriesOf, type Fields, isSaid } from '../text'
+import { inOurNames } from './own-keys'
 import { type Written, writtenCondition } from './written-conditions'
 
 /** What it doesn't say is left out. Fields that need no reading are as they were written. */
@@ -62,7 +63,9 @@ const FORMS: Record<NodeKind, (given: Fields) => Fields> = {
   },
   vars: ({ set, vars, name, value }) => {
     const given = set || vars || (value !== undefined && { name, value })
-    return { set: pairsIn(isPair(given) ? [given] : given) }
+    // Of a record the names may be the variables' own.
+    const single = inOurNames(fieldsOf(given))
+    return { set: pairsIn(isPair(single) ? [single] : given) }
   },
   branch: given => ({ cond: writtenCondition(given) }),
   loop: given => ({
