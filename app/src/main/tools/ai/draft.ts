@@ -4,7 +4,7 @@ import { inWords, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, trimmed } from '../../../system/util'
 import { validate } from '../validation'
 import { WORD_TEXT_PATTERN } from './prompts'
-import { codeIn, collectParamRefs, paramKey, readParams, syntaxErrorIn, toolIn } from './replies'
+import { codeIn, collectParamRefs, paramKey, readParams, syntaxErrorIn, toolIn, UselessAnswer } from './replies'
 
 interface Asked extends Pick<ToolDraft, 'name' | 'desc' | 'runtime'> {
   hint: string
@@ -13,7 +13,7 @@ interface Asked extends Pick<ToolDraft, 'name' | 'desc' | 'runtime'> {
 export function readDraft(answer: string, asked: Asked): ToolDraft {
   const { object: reply, cut } = toolIn(answer, ({ code, params }) => Boolean(code ?? params))
   if (cut) throw new Error(UNFINISHED_REPLY)
-  if (!reply) throw new Error('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
+  if (!reply) throw new UselessAnswer('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
   const guessed: string[] = []
   const outsideName = (said: string, name: string): Pick<ToolParam, 'orig'> => {
     const orig = nameIn(asked.hint, said)
@@ -27,7 +27,7 @@ export function readDraft(answer: string, asked: Asked): ToolDraft {
       ...('default' in entry && { default: entry.default }),
       ...(asked.runtime === 'http' && outsideName(trimmed(entry.name || entry.param), name)),
     })),
-    code: codeIn(reply.code),
+    code: codeIn(reply.code, answer),
     note: inWords(reply.note).slice(0, 300),
     problems: [],
     renamed: [],
@@ -44,7 +44,7 @@ export function readDraft(answer: string, asked: Asked): ToolDraft {
   } catch (error) {
     draft.problems.push(errorText(error))
   }
-  if (draft.runtime === 'node') draft.problems.push(...problemsIn(draft.code))
+  if (draft.runtime === 'node') draft.problems.push(...problemsIn(draft))
   return draft
 }
 
@@ -86,11 +86,17 @@ function reconcile({ code, params, problems, renamed }: ToolDraft): void {
   }
 }
 
-function problemsIn(code: string): string[] {
-  const problems: string[] = []
+/** Why a tool can't even begin; empty where it can. */
+export function whyBroken({ runtime, code }: Pick<ToolDraft, 'runtime' | 'code'>): string {
+  if (runtime !== 'node') return ''
+  if (!exportsRun(code)) return '生成的代码里没有 `module.exports = { run }`，需要人工补一下'
   const syntaxError = syntaxErrorIn(code)
-  if (!exportsRun(code)) problems.push('生成的代码里没有 `module.exports = { run }`，需要人工补一下')
-  else if (syntaxError) problems.push(`生成的代码有语法错误：${syntaxError}`)
+  return syntaxError && `生成的代码有语法错误：${syntaxError}`
+}
+
+function problemsIn(draft: ToolDraft): string[] {
+  const { code } = draft
+  const problems = [whyBroken(draft)].filter(Boolean)
   if (/<w:t\[\^>\][*+]>/.test(code)) {
     problems.push(
       `代码取 docx 正文用的正则会把 <w:tab/>、<w:tabs> 这类标记当成文字，用户打开文件会是乱码；应写成 ${WORD_TEXT_PATTERN}`,

@@ -9,11 +9,12 @@ import type { Log } from '../../../system/common'
 import { asText, ensureDir, trimmed } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { ToolsService } from '..'
-import { readDraft } from './draft'
+import { readDraft, whyBroken } from './draft'
 import { checkTools, probe } from './probe'
 import { draftSystemPrompt, draftUserPrompt, type RepairCase, repairSystemPrompt, repairUserPrompt } from './prompts'
 import { ask, type Question } from './question'
-import { readRepair, ShortenedCode } from './repair'
+import { readRepair } from './repair'
+import { UselessAnswer } from './replies'
 
 export { normParamName, normType } from './replies'
 
@@ -71,10 +72,19 @@ export class ToolAiService {
     const config = this._cfg(request.modelId)
     const runtime = request.runtime === 'http' ? 'http' : 'node'
     const asked = { name: trimmed(request.name), desc: trimmed(request.desc), hint, runtime } as const
-    const draft = readDraft(
-      await this._ask({ config, system: draftSystemPrompt(), user: draftUserPrompt(asked) }),
-      asked,
-    )
+    let broken: ToolDraft | undefined
+    const read = (answer: string) => {
+      const given = readDraft(answer, asked)
+      const why = whyBroken(given)
+      if (!why || broken) return given
+      broken = given
+      throw new UselessAnswer(why)
+    }
+    const question = { config, system: draftSystemPrompt(), user: draftUserPrompt(asked) }
+    const draft = await this._askForUse(question, read).catch(error => {
+      if (broken) return broken
+      throw error
+    })
     const { params, code, problems, renamed } = draft
     this._deps.log(
       `[tool-ai] draft ok model=${nameOf(config)} params=${params.length} codeLen=${code.length} ` +
@@ -89,13 +99,8 @@ export class ToolAiService {
     if (!tool.code.trim()) throw new Error('这个工具没有可修复的代码（可能是 HTTP 接口工具）')
     if (tool.runtime === 'http') throw new Error('HTTP 接口工具没法自动改代码，请检查接口地址是否正确')
     const config = this._cfg(request.modelId)
-    const user = repairUserPrompt(request)
-    const repairFor = async (question: string) =>
-      readRepair(await this._ask({ config, system: repairSystemPrompt(), user: question }), tool)
-    const read = await repairFor(user).catch(error => {
-      if (error instanceof ShortenedCode) return repairFor(`${user}\n\n上一次的回答没有用：${error.message}`)
-      throw error
-    })
+    const question = { config, system: repairSystemPrompt(), user: repairUserPrompt(request) }
+    const read = await this._askForUse(question, answer => readRepair(answer, tool))
     const repair = { ...read, model: nameOf(config) }
     this._deps.log(
       `[tool-ai] repair model=${repair.model} codeLen=${tool.code.length}→${repair.code.length} ` +
@@ -138,6 +143,19 @@ export class ToolAiService {
 
   private _defaultModelId(): string {
     return modelForTools(this._deps.models.list())?.id ?? ''
+  }
+
+  /** An answer that can't be used is asked for once more, with the reason. */
+  private async _askForUse<Read>(question: Question, read: (answer: string) => Read | Promise<Read>): Promise<Read> {
+    try {
+      return await read(await this._ask(question))
+    } catch (error) {
+      if (!(error instanceof UselessAnswer)) throw error
+      const user = `${question.user}\n\n上一次的回答没有用：${error.message}`
+      return await this._ask({ ...question, user }).then(read, () => {
+        throw error
+      })
+    }
   }
 
   private _ask(question: Question): Promise<string> {

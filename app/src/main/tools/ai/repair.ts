@@ -5,36 +5,34 @@ import { inWords, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
 import { wholeCode } from '../../documents/left-out-code'
 import { lostNames } from '../../skills/syntax'
-import { codeIn, collectParamRefs, readParams, syntaxErrorIn, toolIn } from './replies'
+import { codeIn, collectParamRefs, readParams, syntaxErrorIn, toolIn, UselessAnswer } from './replies'
 
 const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
 
-/** What it leaves out can't be put back. Its message is for the model, which is asked once more, and for the user. */
-export class ShortenedCode extends Error {
-  constructor(lost: readonly string[] = []) {
-    const undefinedNames = lost.length > 0 ? `。还在用、却没有定义的有：${lost.join('、')}` : ''
-    super(`模型省略了部分代码，没有采用：code 必须是完整的代码，一行也不能用“其余不变”一类的注释代替${undefinedNames}`)
-  }
+/** What it leaves out can't be put back. */
+function shortened(lost: readonly string[] = []): UselessAnswer {
+  const undefinedNames = lost.length > 0 ? `。还在用、却没有定义的有：${lost.join('、')}` : ''
+  return new UselessAnswer(
+    `模型省略了部分代码，没有采用：code 必须是完整的代码，一行也不能用“其余不变”一类的注释代替${undefinedNames}`,
+  )
 }
 
 export async function readRepair(
   answer: string,
   old: { code: string; params: ToolParam[] },
 ): Promise<Omit<ToolRepair, 'model'>> {
-  const { object, cut } = toolIn(answer, ({ code }) => codeIn(code) !== '')
-  const fenced = /```(?:js|javascript|node)?[ \t]*\r?\n(.*?)```/s.exec(answer)?.[1]
-  const reply: Record<string, unknown> =
-    object && codeIn(object.code) ? object : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
-  const code = wholeCode(codeIn(reply.code).trim(), old.code, true)
-  if (code === undefined) throw new ShortenedCode()
+  const { object, cut } = toolIn(answer, ({ code }) => Boolean(code))
+  const reply: Record<string, unknown> = object ?? { why: '模型直接给了代码（没按 JSON 格式返回）' }
+  const code = wholeCode(codeIn(reply.code, answer).trim(), old.code, true)
+  if (code === undefined) throw shortened()
   const lost = await lostNames(code, old.code)
-  if (lost.length > 0) throw new ShortenedCode(lost)
+  if (lost.length > 0) throw shortened(lost)
   if (!code && cut) throw new Error(UNFINISHED_REPLY)
-  if (!code) throw new Error('模型这次没给出代码（可能被限流或没按格式返回），请再点一次「AI 修复并重测」')
+  if (!code) throw new UselessAnswer('模型这次没给出代码（可能被限流或没按格式返回），请再点一次「AI 修复并重测」')
   if (!exportsRun(code))
-    throw new Error('模型给的代码里没有 `module.exports = { run }`，没有采用；请再试一次或换个模型')
+    throw new UselessAnswer('模型给的代码里没有 `module.exports = { run }`，没有采用；请再试一次或换个模型')
   const syntaxError = syntaxErrorIn(code)
-  if (syntaxError) throw new Error(`模型改出来的代码有语法错误（${syntaxError}），没有采用；请再点一次`)
+  if (syntaxError) throw new UselessAnswer(`模型改出来的代码有语法错误（${syntaxError}），没有采用；请再点一次`)
   const params = readParams(reply.params, (entry, name) => {
     const named = (wanted: string) => old.params.find(param => param.name === wanted)
     const stored = named(trimmed(entry.name || entry.param)) ?? named(name)
@@ -75,7 +73,7 @@ function refuseRenamed(code: string, given: ToolParam[], old: { code: string; pa
   const added = read.find(name => holds(code, name) && !holds(old.code, name))
   const gone = old.params.find(({ name }) => holds(old.code, name) && !holds(code, name))
   if (added && gone) {
-    throw new Error(
+    throw new UselessAnswer(
       `模型改的代码不再读取参数「${gone.name}」，改读「${added}」，已经填好的值会用不上，没有采用；请再点一次`,
     )
   }

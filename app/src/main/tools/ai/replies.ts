@@ -1,11 +1,12 @@
 /** A model's names, types and tables of parameters, which are seldom quite what it was asked for. */
 import { compileFunction } from 'node:vm'
 import { fieldsOf, isRecord, listIn } from '../../../shared/json'
-import type { ParamType, ToolParam } from '../../../shared/tools'
+import { exportsRun, type ParamType, type ToolParam } from '../../../shared/tools'
 import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords, type JsonObject, type ObjectReply, readObject } from '../../../system/model-replies'
 import { inOwnKeys, type Translations } from '../../../system/own-keys'
 import { asText, errorText, trimmed } from '../../../system/util'
+import { withoutFence } from '../../documents/answered-text'
 
 const TRANSLATED: Translations = {
   name: '名称 名字 工具名 工具名称 参数名',
@@ -44,9 +45,16 @@ export function normParamName(raw: unknown, index: number): string {
   return (/^[A-Za-z]/.test(name) ? name : `param${index + 1}`).slice(0, 40)
 }
 
-/** Some models write code as a list of its lines. */
-export const codeIn = (value: unknown): string =>
-  Array.isArray(value) ? value.map(asText).join('\n') : typeof value === 'string' ? value : ''
+/** Its message is for the model, which is asked once more, and for the user. */
+export class UselessAnswer extends Error {}
+
+/** Some models write code as a list of its lines, in a fence, or behind their JSON. */
+export function codeIn(value: unknown, answer: string): string {
+  const written = Array.isArray(value) ? value.map(asText).join('\n') : typeof value === 'string' ? value : ''
+  const fenced = answer.split(/^```.*$/m).filter((text, index) => index % 2 === 1 && !/^\s*[{[]/.test(text))
+  const codes = [withoutFence(written, false), ...fenced].filter(Boolean)
+  return codes.find(exportsRun) ?? codes[0] ?? ''
+}
 
 /** The entries of a table that may also be a single entry, a list of names, a map of them or a JSON schema. */
 function entriesIn(given: unknown): Record<string, unknown>[] {

@@ -96,9 +96,28 @@ test('an answer may hold the word that a local server takes for its key', async 
   expect((await model.ai.ask({ user: '问' })).text).toBe('密钥填 sk-secret 即可')
 })
 
+const COUNTING = scriptOf('const { text } = params\n  return String(text.length)')
+const ABOUT = { name: '数字数', desc: '数一段文字有多少字', params: [{ name: 'text' }] }
+
+test.each([
+  ['in a fence', [JSON.stringify({ ...ABOUT, code: `\`\`\`js\n${COUNTING}\n\`\`\`` })]],
+  [
+    'behind the JSON',
+    [`\`\`\`json\n${JSON.stringify({ ...ABOUT, code: '见下方' })}\n\`\`\`\n代码如下：\n\`\`\`js\n${COUNTING}\n\`\`\``],
+  ],
+  ['as a module at first', [`export ${COUNTING}`, COUNTING].map(code => JSON.stringify({ ...ABOUT, code }))],
+  ['alone at first', [`好的：\n\`\`\`js\n${COUNTING}\n\`\`\``, JSON.stringify({ ...ABOUT, code: COUNTING })]],
+])('a tool whose model writes the code %s can be used', async (_what, replies) => {
+  await using model = await withModel(replies)
+  const draft = await model.ai.draft({ modelId: 'm', hint: '数一段文字有多少字' })
+  expect([draft.problems, model.requests.length]).toEqual([[], replies.length])
+  expect((await model.tools.test(model.tools.install(draft).id, { text: '三个字' })).result).toBe('3')
+})
+
 test('a repair is saved only when it compiles and differs, and keeps what the model was not asked', async () => {
   const fixed = scriptOf('return params.URL')
   await using model = await withModel([
+    [JSON.stringify({ code: scriptOf('if (') })],
     [JSON.stringify({ code: scriptOf('if (') })],
     [`\`\`\`javascript\n${scriptOf('  throw   1')}\n\`\`\``],
     [JSON.stringify({ code: fixed, params: [{ name: 'URL', desc: '地址' }] })],
@@ -227,7 +246,7 @@ test('questions to an outside backend never mix, know their folder and leave no 
       backend.event(sessionId, 'turn/end')
     },
     'session.history': ({ sessionId }) => {
-      const text = JSON.stringify({ name: /工具[甲乙]/.exec(asked.get(sessionId) ?? '')?.[0] })
+      const text = JSON.stringify({ name: /工具[甲乙]/.exec(asked.get(sessionId) ?? '')?.[0], code: scriptOf('') })
       const message = { role: 'assistant', content: [{ type: 'text', text }] }
       return {
         events: asked.has(sessionId)
