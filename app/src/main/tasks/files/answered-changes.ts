@@ -24,11 +24,12 @@ import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { CHANGES_HERE, passageAsked, passagesIn } from '../../documents/revision'
 import type { Round } from '../round'
 import { setAnswer } from '../step-notes'
+import { asksForFile } from '../texts/text-only'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
 import { documentNamed, type KnownDocument, knownDocuments } from './known-documents'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
-import { type Asked, askWhatIsMeant, type Meant, textMeant } from './what-is-meant'
+import { type Asked, askWhatIsMeant, isAddition, type Meant, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -83,7 +84,11 @@ function lastMeant(texts: readonly string[]): string {
 async function change(work: AnsweredWork, document: KnownDocument, text: string): Promise<StepNote[]> {
   const { place, round, step } = work
   const { path, state, text: before } = document
-  const isNew = isNewText(await trialOf(work, document, text))
+  const trial = await trialOf(work, document, text)
+  // As its translation, which has the same numbers in it.
+  const isOther = trial.quoted === 0 && trial.unplaced.length > trial.changes && linesIn(text) >= linesIn(document.text)
+  if (isOther && !(await isAddition(work, document.name, text))) return makeNew(work, [document], '', text)
+  const isNew = isOther || isNewText(trial)
   // What somebody has saved meanwhile stays.
   const wish = (await versionAt(path)) === state ? place.wish : { words: place.wish, before }
   const known = await filesToKeep(round, round.before)
@@ -151,6 +156,8 @@ function commonWith({ name, text }: KnownDocument, said: string): number {
   return [...piecesOf(said)].filter(piece => known.has(piece)).length
 }
 
+const linesIn = (text: string): number => text.split('\n').filter(line => line.trim()).length
+
 /** Nothing of it stands there yet. */
 const isNewText = ({ changes, unplaced, quoted }: Trial): boolean =>
   changes === 0 && unplaced.length > 0 && quoted === 0
@@ -189,14 +196,19 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   return workInAs(text ? meant : undefined, work, document, text)
 }
 
-/** Somebody may want more in a document, and get that alone. Whoever could have saved it has only answered. */
+/**
+ * Somebody may want more in a document, and get that alone, or another file made of it. Whoever could have saved it has
+ * only answered.
+ */
 async function documentToAddTo(work: AnsweredWork, documents: readonly KnownDocument[]) {
   const { step, place, answer } = work
   const commonIn = (document: KnownDocument) => commonWith(document, place.wish + answer)
   const [document] = documents.toSorted((one, other) => commonIn(other) - commonIn(one))
   const isAsking = [place.wish, answer].some(text => /[?？]\s*$/.test(text))
-  if (!document || !step.isTextOnly || isAsking || answer.length >= document.text.length) return undefined
-  return isNewText(await trialOf(work, document, answer)) ? document : undefined
+  if (!document || !step.isTextOnly || isAsking) return undefined
+  if (asksForFile(place.wish)) return document
+  const isLess = answer.length < document.text.length
+  return isLess && isNewText(await trialOf(work, document, answer)) ? document : undefined
 }
 
 async function workInAs(meant: Meant | undefined, work: AnsweredWork, document: KnownDocument, text: string) {

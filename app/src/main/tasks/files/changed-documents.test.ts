@@ -18,7 +18,7 @@ const LINES = [
   '甲方（盖章）：',
 ]
 /** With a bold name in each clause, so that it holds more than text. */
-function contractIn(folder: string): string {
+function contractIn(folder: string, texts = LINES): string {
   const file = join(folder, '合同.docx')
   const lines = `
 for text in json.loads(args[1]):
@@ -26,7 +26,7 @@ for text in json.loads(args[1]):
     p.add_run(text[:3]).bold = True
     p.add_run(text[3:])
 d.save(args[0])`
-  withDocx(null, lines, file, JSON.stringify(LINES))
+  withDocx(null, lines, file, JSON.stringify(texts))
   return file
 }
 /** Goes on at each look at the document. */
@@ -152,6 +152,26 @@ test.each<[string, string, string, string, string[]]>([
     expect(shown).toContain(text === PAIR ? '六十日内交货。 → 乙方应在三十日内交货。' : text)
     expect(shown).not.toMatch(/【|\d{4}】/)
   }
+})
+
+const ENGLISH = [
+  'Purchase Contract',
+  'Article 1 Party A purchases ten water pumps from Party B.',
+  'Article 2 Party B shall deliver within sixty days.',
+  'Article 3 The total contract price is 4200 yuan.',
+  'Party A (seal):',
+]
+
+test.each([
+  ['翻译成英文，另存一份', LINES, ENGLISH, ['new', '1-9']],
+  ['Translate it and save it as a new file', ENGLISH, LINES, ['new', '1-9']],
+  ['翻译成中文，保存到文件里', ENGLISH, LINES, ['change', '1-9', 'replace']],
+])('a bare translation becomes a file of its own: %s', async (message, given, answer, choices) => {
+  await using server = await startModelServer(({ index }) => [[answer.join('\n\n'), ...choices][index]!])
+  const file = contractIn(scratchDir(), given)
+  const attachments = [{ name: '合同.docx', path: file }]
+  const { projectDir } = await through(taskRunner(server), { message, attachments })
+  expect([paragraphsOf(file), paragraphsOf(join(projectDir, '合同（新）.docx'))]).toEqual([given, answer])
 })
 
 const SECRET = '设备已安装完成并写入台账。'

@@ -57,7 +57,7 @@ export function tellOmissions(context: RunContext, place: Place, omissions: Omis
     lost.length > 0 && missingResultsNotice(lost),
     removed.length > 0 && removedResourcesNotice(removed.length, namesOf(removed)),
     outOfReach.length > 0 && outOfReachNotice(outOfReach),
-    !isActing && wantsFile(place.round.task) && TEXT_ONLY_NOTICE,
+    !isActing && !place.step._changesByAnswer && wantsFile(place.round.task) && TEXT_ONLY_NOTICE,
     cut.length > 0 && cutAttachmentsNotice(cut.map(({ name }) => name)),
   ])
 }

@@ -9,6 +9,7 @@ test.each([
   ['生成一个 Word 文档', true],
   ['Create a short Word document about safety', true],
   ['export the list to prices.xlsx', true],
+  ['翻译成英文，另存一份', true],
   ['总结附件 合同.docx 的要点', false],
   ['这份文档讲了什么？', false],
   ['写一首诗', false],
