@@ -9,6 +9,7 @@ const DONE = [
   { errcode: 0, errmsg: 'ok' },
   { success: true, errorCode: '', errorMessage: '', data: [] },
   { return_code: 'SUCCESS', return_msg: 'OK' },
+  { ret: 0, msg: '' },
   { Response: { RequestId: 'a', InstanceId: 'b' } },
   { message: 'Order created' },
   { id: 5, status: 'rejected' },
@@ -37,6 +38,7 @@ test.each<[answer: object, reason: string]>([
   [{ Response: { Error: { Code: 'AuthFailure', Message: '签名错误' }, RequestId: 'a' } }, '签名错误'],
   [{ status: '0', info: 'INVALID_USER_KEY', infocode: '10001' }, 'INVALID_USER_KEY'],
   [{ status: 240, message: 'APP 服务被禁用' }, 'APP 服务被禁用'],
+  [{ ret: -1, msg: 'token 过期' }, 'token 过期'],
   [{ jsonrpc: '2.0', id: 1, error: { code: -32601, message: 'No method x' } }, 'No method x'],
   [{ pay_response: { code: '40004', msg: 'Business Failed', sub_code: 'X' }, sign: 'x' }, 'Business Failed'],
 ])('%j is a refusal, whatever was asked', (answer, reason) => {
