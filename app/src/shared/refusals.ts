@@ -19,7 +19,8 @@ type Answer = Record<string, unknown>
 /** How the members are called that tell how it went. */
 const OUTCOME = /^(?:is_?)?(?:ok|success|succeeded|successful)$/i
 const STATUS = /^(?:status|state|result)$/i
-const CODE = /^(?:code|errno|ret|(?:err|error|info|ret|return|result|status|http_?status)_?code|http_?(?:status|code))$/i
+const CODE =
+  /^(?:code|errno|ret|(?:err|error|info|ret|return|result|status|http_?status)_?code|http_?(?:status|code))$/i
 const WORDS = /message$|msg$|^(?:info|reason)$/i
 /** An error has them too, and so has many a record. */
 const TITLE = /^(?:title|description|details?)$/i

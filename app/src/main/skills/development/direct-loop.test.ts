@@ -230,6 +230,27 @@ test('after thirty rounds the folder is validated as it is', async () => {
   expect(told('delta').at(-1)!.text).toMatch(/第 30 轮工具调用（共执行 30 次.*\n\n（模型最后说明：再存）$/)
 })
 
+test('a skill gets no template that nothing opens, and no script that makes such files', async () => {
+  const fake = 'open("周报.docx", "w").write("本周")'
+  const { finish, requests } = await direct(({ index }, dir) =>
+    index > 0
+      ? '好'
+      : callTools(
+          save(dir, 'SKILL.md', skillText('demo')),
+          save(dir, 'assets/模板.docx', '# 周报'),
+          save(dir, 'scripts/a.py', fake),
+          ['run_script', { script: join(dir, 'scripts', 'a.py') }],
+        ),
+  )
+  await finish()
+  expect(resultsIn(requests[1]!).map(({ success, message }) => success || message.split('。')[0])).toEqual([
+    true,
+    '保存失败：assets/模板.docx 不是文本文件',
+    true,
+    '「周报.docx」里只有普通文本，不是真正的 Word 文件，打不开',
+  ])
+})
+
 test('no call leaves the folder, and every refusal reaches the model', async () => {
   const outside = writeFiles(scratchDir(), { 'a.py': '' })
   const { finish, requests, dir } = await direct(({ index }, dir) =>

@@ -16,8 +16,9 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { joinAnswer } from '../../connections/chat-models/continuation'
 import { wholeText, withoutLeftOut } from '../../documents/left-out'
 import { wholeCode } from '../../documents/left-out-code'
+import { isNoText, unopenableSince } from '../../documents/unopenable-files'
 import { appends, contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
-import { ownContent } from '../../model-loop/built-in/file-content'
+import { otherWayFor, ownContent } from '../../model-loop/built-in/file-content'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
@@ -82,6 +83,7 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
     return refusal(`保存失败：路径 ${given} 不在技能输出目录内（仅允许写入 ${dir}）。请使用技能输出目录内的绝对路径。`)
   }
   const rel = relative(dir, path).replaceAll(sep, '/')
+  if (isNoText(path) || otherWayFor(path)) return refusal(`保存失败：${rel} 不是文本文件。${BY_SCRIPT}`)
   const text = contentArgument(args) ?? ''
   let content: string | undefined
   try {
@@ -111,6 +113,8 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
     : `已保存 ${rel}（${bytes} 字节）`
   return { success: true as const, path, rel, bytes, message }
 }
+
+const BY_SCRIPT = '请写一个 Python 脚本来生成它（如用 python-docx、openpyxl），再用 run_script 运行'
 
 const shortened = (file: string): string =>
   `保存失败：${file} 没有写全（有“其余不变”一类的话代替原有内容，或缺少原有的函数、变量），原文件没有改动。请重新调用 save_file，写出该文件的完整内容，一行也不要省略；若只是还没写完，请带 append=true 接着写。`
@@ -168,6 +172,7 @@ export async function execRunScript(args: Arguments, { dir, own }: Folder, signa
   const python = findPython()
   let wasStarted = false
   const noted = watchScript(userDataDir)
+  const begun = Date.now()
   try {
     const start = () =>
       runProcess(python, isCheck ? ['-m', 'py_compile', script] : [script, ...passed], {
@@ -181,7 +186,9 @@ export async function execRunScript(args: Arguments, { dir, own }: Folder, signa
           noted.onStart(child)
         },
       })
-    return outcomeOf(await (own ? own.during(start) : start()))
+    const outcome = outcomeOf(await (own ? own.during(start) : start()))
+    const file = outcome.success && (await unopenableSince(begun, dir, passed))
+    return file ? { ...outcome, success: false, message: `${file.reason}。${BY_SCRIPT}` } : outcome
   } catch (error) {
     const reason = errorText(error)
     return refusal(wasStarted ? `启动失败：${reason}（Python 解释器：${python}）` : `无法启动 Python：${reason}`)
