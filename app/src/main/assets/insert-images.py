@@ -70,12 +70,14 @@ def read_marks(path):
 
 
 def number_of(path, known):
-    """Of the picture's mark. Where nobody has told it, as of one that has come since, the name may."""
+    """Of the picture's mark. Where nobody has told it, as of one that has come since, the name may, unless another is known to
+    belong there."""
     name = os.path.basename(path)
     if name in known['pictures']:
         return count_of(known['pictures'][name])
     found = NUMBER_IN_NAME.match(os.path.splitext(name)[0])
-    return count_of(found.group(1) or found.group(2)) if found else ''
+    number = count_of(found.group(1) or found.group(2)) if found else ''
+    return '' if number in map(count_of, known['pictures'].values()) else number
 
 
 def paired(pictures, known):

@@ -123,7 +123,7 @@ export function noteText(note: StepNote): string {
         ? `⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：${listed(note.paths)}`
         : '⚠️ 结果核验：本步没有生成或改动文件'
     case 'pictures-left':
-      return `（说明：这些图片分不清属于哪处标注，或其标注在表格中，没有插入文档：${listed(note.paths)}）`
+      return `（说明：这些图片没有插入文档：${listed(note.paths)}。分不清属于哪处标注的，可按标注的文字或序号（如“图1”）改名后再续接；标注在表格中的和 HEIC 格式的，请手动插入）`
     case 'not-written':
       return `⚠️ 结果核验：有内容没能写入这些文件：${listed(note.paths)}。原因：${note.reason}`
     case 'untouched':

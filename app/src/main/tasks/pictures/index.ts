@@ -78,7 +78,9 @@ export async function collectWithoutModel(
 export async function checkImageDuty({ outDir }: Round, step: LiveStep, { role, before }: ImageDuty): Promise<void> {
   if (step._insertsPictures && toolEventsOf(step).length === 0) throw new Error(NOTHING_INSERTED)
   if (role === 'insert') {
-    const left = await leftPictures(outDir)
+    const { allFiles } = await scanImageAssets(outDir)
+    // Phones take such pictures, and the script doesn't look at them.
+    const left = [...(await leftPictures(outDir)), ...allFiles.filter(path => /\.heic$/i.test(path))]
     if (left.length > 0) addNotes(step, { kind: 'pictures-left', paths: left })
   }
   if (role !== 'collect') return

@@ -58,11 +58,11 @@ test('the user reads which pictures belong to no mark', async () => {
     return picture ? `${picture}=1` : actingAs(agents)(request)
   }
   const { through, folder } = await documentTasks(agents, { script })
-  for (const [at, name] of ['基坑.png', 'IMG_7.png'].entries()) writePicture(join(folder, name), at + 1)
+  for (const [at, name] of ['基坑.png', 'IMG_7.png', 'IMG_8.HEIC'].entries()) writePicture(join(folder, name), at + 1)
   const params = existing()
   const { task } = await through(params)
   expect(paragraphsOf(params.mainFile.path).slice(0, 3)).toEqual(['在此插入图片：基坑', '<1>', '下文讲 1-1 剖面'])
-  expect(task.steps[0]!.output).toMatch(/没有插入文档：\S*IMG_7\.png）$/m)
+  expect(task.steps[0]!.output).toMatch(/没有插入文档：\S*IMG_7\.png、\S*IMG_8\.HEIC。/)
 })
 
 test('a mark that was put before the others in the next round gets its own picture, and they keep theirs', async () => {
@@ -231,6 +231,13 @@ test.each<[string, string[], string, number[], string[]?]>([
     ['2号楼.png'],
   ],
   [
+    'what its name says, though another has its number',
+    ['基坑.png', 'image2.png'],
+    '不清楚',
+    [0, 1, 0, 0],
+    ['image2.png'],
+  ],
+  [
     'nobody, where two are for one mark',
     ['图1_a.png', '图1_b.png', '图2_c.png'],
     '1=1\n2=1\n3=2',
@@ -242,7 +249,7 @@ test.each<[string, string[], string, number[], string[]?]>([
   const { result, asked } = await inserted(document, pictures, reply)
   expect(paragraphsOf(document)).toEqual(PLACES.flatMap((text, at) => (wanted[at] ? [text, `<${wanted[at]}>`] : text)))
   expect([result.success, result.left.toSorted()]).toEqual([true, left.toSorted()])
-  expect(asked).toHaveLength(what.includes('its name') ? 0 : 1)
+  expect(asked).toHaveLength(what.includes('its name') && reply === '' ? 0 : 1)
 })
 
 test('one list has the marks of any form, and a second run adds nothing', async () => {

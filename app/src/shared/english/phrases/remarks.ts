@@ -175,8 +175,8 @@ const resuming: Forms = [
     '({1} does not have these changes, because their place could not be told: {2})',
   ],
   [
-    '（说明：这些图片分不清属于哪处标注，或其标注在表格中，没有插入文档：{names}）',
-    '(It could not be told which mark these pictures belong to, or it is in a table, so they are not in the document: {1})',
+    '（说明：这些图片没有插入文档：{names}。分不清属于哪处标注的，可按标注的文字或序号（如“图1”）改名后再续接；标注在表格中的和 HEIC 格式的，请手动插入）',
+    '(These pictures are not in the document: {1}. Where it could not be told which mark one belongs to, rename it after the mark’s words or number, such as "Picture1", and continue the task. Those for marks in tables, and HEIC files, are yours to insert.)',
   ],
   [
     '（说明：{name} 里保留了这些内容，新写的版本里没有它们，但没有要求删除：{names}）',
