@@ -8,15 +8,23 @@ import { nodeOf } from '../../../shared/flows/links'
 import { isRecord } from '../../../shared/json'
 import { textsIn } from '../../../system/model-replies'
 import { headOf, withNames } from '../templates'
+import { cutTo, type Fields } from '../text'
 import { type Drawing, type Link, readDrawing, readGraph } from './drawing'
 import { correctionPrompt } from './prompts'
 import { type Names, type Read, readCondition } from './written-conditions'
 import { modeMeant, namesGiven, type Step } from './written-steps'
 
-export async function withoutDoubts(drawing: Drawing, ask: (request: string) => Promise<string>): Promise<Drawing> {
-  const first = inOwnWords(drawing)
+type FindTool = (said: string) => unknown
+
+/** A repair has rounds of its own for tools that don't exist, and gives no `findTool`. */
+export async function withoutDoubts(
+  drawing: Drawing,
+  ask: (request: string) => Promise<string>,
+  findTool: FindTool = () => true,
+): Promise<Drawing> {
+  const first = inOwnWords(drawing, findTool)
   if (first.doubts.length === 0) return first.drawing
-  const corrected = (answer: string) => inOwnWords(readDrawing(readGraph(answer).object ?? {}, drawing))
+  const corrected = (answer: string) => inOwnWords(readDrawing(readGraph(answer).object ?? {}, drawing), findTool)
   const second = await ask(correctionPrompt(first.doubts, first.names))
     .then(corrected)
     .catch(() => first)
@@ -24,7 +32,7 @@ export async function withoutDoubts(drawing: Drawing, ask: (request: string) => 
   return unclearIn(second) <= unclearIn(first) ? second.drawing : first.drawing
 }
 
-function inOwnWords(drawing: Drawing) {
+function inOwnWords(drawing: Drawing, findTool: FindTool) {
   const { steps, links, flow, about } = drawing
   const { nameOf, known } = namesGiven(steps, flow)
   // A step keeps "总金额元" for "总金额（元）", by which the others still call it.
@@ -42,11 +50,22 @@ function inOwnWords(drawing: Drawing) {
     const { cond, unclear, doubt } = decisionIn(step, { made: known, inputs, prose }, drawing)
     const roads = roadsFrom(step, drawing)
     const open = [unclear, roads.unclear].filter(Boolean).join('；')
-    const worthAsking = [open, doubt, roads.doubt].filter(Boolean).join('；')
+    const worthAsking = [open, doubt, roads.doubt, inventedTool(step, about, findTool)].filter(Boolean).join('；')
     if (worthAsking) doubts.push(`- 第 ${index + 1} 步「${step.label || step.key}」：${worthAsking}`)
     return { ...step, cond, unclear: open }
   })
   return { drawing: { ...drawing, steps: read, links }, doubts, names: [...known] }
+}
+
+/** Whoever knows that there is no such tool has told the user of it. */
+function inventedTool({ kind, tool, label }: Step, { questions }: Fields, findTool: FindTool): string {
+  const said = cutTo(tool, 120)
+  const isTold = textsIn(questions).some(question => question.includes(said || label))
+  if (kind !== 'tool' || isTold || findTool(said)) return ''
+  return (
+    `清单里没有工具「${said || label}」。清单里有做同一件事的，就照抄它的 fn；没有就在 questions 里写明，不要换成做别的事的工具；` +
+    '只是要把内容存成文件时，去掉这一步，在给出内容的步骤上写 "file"'
+  )
 }
 
 function withOwnNames(value: unknown, ownName: (name: string) => string): unknown {

@@ -279,6 +279,33 @@ test('what a step gives becomes the file that the order wants', async () => {
   expect(read('行.csv')).toBe('\ufeff内容\r\n# 周报\r\n行政 120.5 元\r\n')
 })
 
+test('a step whose tool its model has made up is asked about, unless the user hears of it', async () => {
+  const { flows, flowAi, out, ...services } = flowServices()
+  addScript(services, '查询工单', "return '打印机卡纸'")
+  const invented = [
+    { key: 'n1', tool: 'get_tickets', label: '查询' },
+    { key: 'n2', kind: 'llm', label: '写周报', prompt: '{{last}}', outputVar: '周报' },
+    { key: 'n3', tool: 'save_file', label: '保存', args: { path: '周报.docx', content: '{{周报}}' } },
+  ]
+  const second = {
+    nodes: [
+      { key: 'n1', tool: '查询工单' },
+      { key: 'n2', file: '周报.docx' },
+    ],
+    remove: ['n3'],
+  }
+  const drawings = [{ nodes: invented }, second, { nodes: invented.slice(2), questions: ['工具库里没有 save_file'] }]
+  const server = await connectModel(services, ({ body: { messages } }) =>
+    messages[0]!.content.includes('编排规划器') ? JSON.stringify(drawings.shift()) : `# 周报\n${messages[1]!.content}`,
+  )
+  const { id } = flows.save(await flowAi.plan({ text: '查询工单，写成周报 Word' }))
+  expect((await flows.test(id)).ok).toBe(true)
+  expect(paragraphsOf(join(out, '周报.docx'))).toEqual(['周报', '打印机卡纸'])
+  const asked = server.requests.length
+  expect(await flowAi.plan({ text: '保存' })).toMatchObject({ missingTools: 1 })
+  expect(server.requests.length).toBe(asked + 1)
+})
+
 test.each([
   ['no links at all', []],
   [

@@ -275,7 +275,7 @@ test('no other tool is taken for the one that is named, and a new one that chang
   const broken = addScript(services, '查合同', "throw new Error('坏')").id
   const remove = addScript(services, '删除合同文件', `require('node:fs').unlinkSync(${JSON.stringify(gone)})`)
   const { id } = flows.save({ name: '归档', nodes: [toolNode('a', broken)] })
-  const replies = ['归档合同文件', '归档合同文件', '归档合同文件', '删除合同文件'].map(tool =>
+  const replies = [...Array(4).fill('归档合同文件'), '删除合同文件'].map(tool =>
     JSON.stringify({ nodes: [{ key: 'a', tool }] }),
   )
   await connectModel(services, replies)

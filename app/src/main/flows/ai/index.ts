@@ -91,11 +91,11 @@ export class FlowAiService {
     const { object: drawn, cut } = readGraph(answer.text)
     if (cut) throw new Error(UNFINISHED_REPLY)
     if (!drawn) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
-    const drawing = await withoutDoubts(readDrawing(drawn), aboutIt(ai, question, answer.text))
     const tools = this._usableTools()
     // "归档合同" is no other word for "删除合同", however much of it is the same.
     const harmless = tools.filter(tool => !this._acts(tool))
     const findTool = (said: string) => namedTool(tools, said) ?? similarTool(harmless, said)
+    const drawing = await withoutDoubts(readDrawing(drawn), aboutIt(ai, question, answer.text), findTool)
     const plan = build(drawing, { text, findTool })
     const untold = tools.slice(CATALOG_MAX).map(tool => tool.name)
     if (untold.length > 0) {
