@@ -105,6 +105,16 @@ open(${JSON.stringify(path)}, 'w', encoding='utf8').write(text.replace('周二',
   expect(paragraphsOf((await exporter.exportTask(task.id)).file)).toEqual(expected)
 })
 
+test.each([
+  ['以下是会议纪要：\n\n# 会议纪要\n\n## 一、时间\n\n周二', ['会议纪要', '一、时间', '周二']],
+  ['各部门：\n\n# 时间\n\n周二\n\n# 地点\n\n三楼', ['各部门：', '时间', '周二', '地点', '三楼']],
+])('an export begins with the document’s title, where it has one: %j', async (answer, lines) => {
+  await using server = await startModelServer([[answer]])
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  expect(paragraphsOf((await exporter.exportTask((await finish({})).id)).file)).toEqual(lines)
+})
+
 test('a document that is a Word file already is exported as it is, with its tables', async () => {
   const content = '# 课表\n\n| 日 | 课 |\n|---|---|\n| 周二 | 语文 |'
   await using server = await startModelServer([callTools(['save_file', { path: '课表.docx', content }]), '写好了。'])

@@ -31,7 +31,14 @@ export async function resultTexts(task: TaskDetail): Promise<ResultText[]> {
   const isPlaced = length > 0 && !step?.savedFiles?.length && placedBy(result).length > 0
   // The model's closing lines are such even when a warning of ours follows them.
   if (isPlaced || length > answer.length) return documents
-  return [documentIn(answer), ...doubtsOf(result).map(noteText)].map(text => ({ text }))
+  return [fromTitle(documentIn(answer)), ...doubtsOf(result).map(noteText)].map(text => ({ text }))
+}
+
+/** "以下是会议纪要：" leads up to the document's title, and is none of it. */
+function fromTitle(text: string): string {
+  const [before = '', title = ''] = /^[^\n]*[：:]\s*\n\s*(?=(# .*))/.exec(text) ?? []
+  const isOnly = text.split('\n').filter(line => line.startsWith('# ')).length === 1
+  return title && isOnly ? text.slice(before.length) : text
 }
 
 const placedBy = (step: Pick<TaskStep, 'notes'>): string[] => [
