@@ -5,6 +5,7 @@ import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
 import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
+import { hasRefused } from '../../tasks/files/what-is-meant'
 import { fillTpl } from '../templates'
 import { verdictIn, withoutVerdict } from '../verdicts'
 import { storeResult } from './file-store'
@@ -31,7 +32,11 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   const wantsJson = node.format === 'json'
   const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
   if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
-  const result = parsed ? parsed.value : await ownText(run, node, prompt, request ? withoutVerdict(reply) : reply)
+  const aside = (system: string, question: string) => askAside(run, node, { system, prompt, question })
+  if (!parsed && !request && (await hasRefused(aside, reply))) {
+    return fail(run, node, `模型拒绝了这个要求：${reply.slice(0, 200)}`, { ms: Date.now() - start })
+  }
+  const result = parsed ? parsed.value : await ownText(request ? withoutVerdict(reply) : reply, aside)
   const verdict = parsed ? undefined : verdictIn(reply)
   run.answers.push({ value: result, name: node.outputVar, modelId: node.modelId, prompt, verdict })
   keepValue(run, node.outputVar, result)
@@ -55,15 +60,22 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
  * Files and messages are made of a text, for people who haven't asked this model. A "好的，周五见。" may be what they are to
  * read. So the model is asked which lines are, and where that isn't clear, all of them stay.
  */
-async function ownText(run: RunState, { modelId }: ModelNode, prompt: string, answer: string): Promise<string> {
+async function ownText(answer: string, aside: (system: string, question: string) => Promise<string>): Promise<string> {
   const text = withoutFence(answer)
   if (documentIn(text) === text) return text
-  const system = '你只判断一段回答里哪些是正文。'
-  const askForLines = async (question: string) => {
-    const user = `【当时的要求】\n${prompt}\n\n${question}`
-    return (await run.ai()!.ask({ modelId, system, user, signal: run.ctx.signal })).text
-  }
-  return withoutFence((await linesMeant(text, askForLines)) || text)
+  const lines = await linesMeant(text, question => aside('你只判断一段回答里哪些是正文。', question))
+  return withoutFence(lines || text)
+}
+
+/** Empty where it fails. */
+async function askAside(
+  run: RunState,
+  { modelId }: ModelNode,
+  { system, prompt, question }: { system: string; prompt: string; question: string },
+): Promise<string> {
+  const user = `【当时的要求】\n${prompt}\n\n${question}`
+  const answer = run.ai()!.ask({ modelId, system, user, signal: run.ctx.signal })
+  return answer.then(({ text }) => text).catch(() => '')
 }
 
 /** Some models draw a table in its place. */

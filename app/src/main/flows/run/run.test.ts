@@ -185,13 +185,27 @@ test.each([
   ['得分：1.2万', '12,000', '短信'],
   ['**45**', undefined, '归档'],
   ['四十五分', '四十五', undefined],
-  ['抱歉，我无法评分。', '无', undefined],
   ['—', '无', undefined],
 ])('of "%s" the model is asked for the number, and without one neither way is gone', async (answer, figure, end) => {
   const cond = { op: '>=', right: '60' }
   const { run, went, questions } = await judged(request => (isSecondQuestion(request) ? figure! : answer), { cond })
   expect([went, run.ok, questions.length]).toEqual([end, end !== undefined, figure === undefined ? 1 : 2])
   if (!end) expect(run.error).toContain(`「${answer}」不是明确的数字，没法和「60」比大小`)
+})
+
+test.each([
+  ['抱歉，我无法协助完成这项请求。', 'refused', undefined],
+  ["I'm sorry, but I can't help with that.", 'refused（拒绝）', undefined],
+  ['抱歉，我无法评分。', '抱歉，我无法协助。', undefined],
+  ['抱歉让您久等了，您的货今天发出。', 'done', '抱歉让您久等了，您的货今天发出。'],
+  ['周五见。', undefined, '周五见。'],
+])('"%s" goes to a customer only where it is an answer', async (answer, second, sent) => {
+  const services = flowServices()
+  await connectModel(services, [answer, ...(second ? [second] : [])])
+  const nodes = [node('write', 'llm', { prompt: '写给客户', outputVar: 'text' }), setting('send', 'sent', '{{text}}')]
+  const { ok, vars, error } = await services.runOnce(nodes, links('write>send'))
+  expect([ok, vars!.sent]).toEqual([sent !== undefined, sent])
+  if (!ok) expect(error).toContain(answer)
 })
 
 test('a field that a model has left out or named otherwise is asked for', async () => {

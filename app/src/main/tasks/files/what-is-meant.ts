@@ -92,10 +92,13 @@ const DONE: Choice<'done' | 'refused'> = {
 const MAY_REFUSE =
   /^.{0,9}(?:抱歉|对不起|遗憾)|^(?:作为.{1,20}[，,])?(?:我(?:暂时|目前)?(?:不能|没法)|我?(?:暂时|目前)?无法)|^.{0,20}\b(?:sorry|unfortunately)\b|^I (?:can(?:no|['’])t|am unable)/i
 
+/** Puts a question to whoever has answered, who also hears what was wanted. Empty where it fails. */
+type AskAside = (system: string, question: string) => Promise<string>
+
 /** Whether a model has declined to do what its user wants. Who does may decline this question too. */
-export async function hasRefused(asked: Asked, answer: string): Promise<boolean> {
+export async function hasRefused(ask: AskAside, answer: string): Promise<boolean> {
   if (!MAY_REFUSE.test(answer)) return false
-  const said = await choose(asked, DONE, '你只判断一段回答有没有拒绝用户。', answer, '这段回答是哪一种？')
+  const said = await choose(ask, DONE, '你只判断一段回答有没有拒绝用户。', answer, '这段回答是哪一种？')
   return (answeredChoice(said, DONE) ?? (MAY_REFUSE.test(said) && seemsRefused(answer) && 'refused')) === 'refused'
 }
 
@@ -104,18 +107,17 @@ export const textMeant = (asked: Asked, answer: string): Promise<string> =>
   documentMeant(answer, question => askBeside(asked, '你只判断一段回答里哪些是正文。', question))
 
 const ask = async <Word extends string>(asked: Asked, choice: Choice<Word>, ...rest: [string, string, string]) =>
-  answeredChoice(await choose(asked, choice, ...rest), choice)
+  answeredChoice(await choose((...question) => askBeside(asked, ...question), choice, ...rest), choice)
 
 function choose(
-  asked: Asked,
+  ask: AskAside,
   { words }: Choice<string>,
   task: string,
   text: string,
   question: string,
 ): Promise<string> {
   const offered = Object.entries(words).map(([word, meaning]) => `${word}（${meaning.split('|')[0]}）`)
-  return askBeside(
-    asked,
+  return ask(
     `${task}只回答一个英文词，不要写别的。`,
     `文字：\n${truncate(text, SHOWN)}\n\n按用户的要求，${question}只回答下面其中一个词：${offered.join('、')}`,
   )

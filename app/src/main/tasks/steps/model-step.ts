@@ -73,7 +73,8 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   addNotes(step, ...joined)
   // A team asks for its members' texts itself.
   const isAlone = !round.task.teamId && toolEventsOf(step).length === 0
-  if (isAlone && (await hasRefused({ ...work, context, place }, answerOf(step)))) throw new Error(REFUSED)
+  const aside = (...question: [string, string]) => askBeside({ ...work, context, place }, ...question)
+  if (isAlone && (await hasRefused(aside, answerOf(step)))) throw new Error(REFUSED)
   const told = [texts.instruction, texts.fullUser, ...toolResultsOf(step).map(({ output }) => output)].join('\n')
   await addFindings(context, work, { answer, told, place, standalone: !isRouted })
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
