@@ -41,6 +41,12 @@ export const notesOf = <Wanted extends Kind>(
   ...kinds: readonly Wanted[]
 ): Of<Wanted>[] => notes.filter((note): note is Of<Wanted> => (kinds as readonly Kind[]).includes(note.kind))
 
+/** The documents that the platform has put the step's words into. */
+export const placedBy = (step: Pick<StepText, 'notes'>): string[] => [
+  ...notesOf(step, 'worked-in', 'document-made', 'made-new').map(({ path }) => path),
+  ...notesOf(step, 'worked-in-beside').map(({ at }) => at),
+]
+
 /** Whoever makes a document of an answer says so there: its files aren't what it calls them. */
 export const doubtsOf = (step: Pick<StepText, 'notes'>) => notesOf(step, 'missing-files', 'no-word-files', 'old-doubt')
 

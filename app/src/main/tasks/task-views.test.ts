@@ -6,7 +6,7 @@ import { stepEvent } from '../model-loop/step-events'
 import type { LiveTask } from './records'
 import { extractArtifacts } from './task-views'
 
-test('the files of a task are those that its tools name, in either shape, and that exist', () => {
+test('the files of a task are those that its tools name, in either shape, or its answers change, and that exist', () => {
   const folder = join(scratchDir(), '我的 任务')
   mkdirSync(folder)
   const file = (name: string) => {
@@ -21,6 +21,8 @@ test('the files of a task are those that its tools name, in either shape, and th
     { name: 'bash', ok: true, output: `written to ${scratchDir()}, done` },
   ]
   const events = results.map(result => stepEvent('tool/result', result))
-  const task = { steps: [{ events }], artifactsByRound: null } as unknown as LiveTask
-  expect(extractArtifacts(task)).toEqual([{ name: '清单.md', path: join(folder, '清单.md') }])
+  const notes = [{ kind: 'worked-in-beside', path: file('合同.docx'), at: file('合同（已修改）.docx') }]
+  const task = { steps: [{ events, notes }], artifactsByRound: null } as unknown as LiveTask
+  const names = ['清单.md', '合同（已修改）.docx']
+  expect(extractArtifacts(task)).toEqual(names.map(name => ({ name, path: join(folder, name) })))
 })

@@ -7,6 +7,7 @@ import { isBelow, pathKey } from '../../system/paths'
 import { existsInTime, isSilent } from '../../system/silent-disks'
 import { truncate } from '../../system/util'
 import type { LiveTask } from './records'
+import { placedBy } from './step-notes'
 
 const SHOWN_EVENTS = 2000
 const LISTED_CHARS = 500
@@ -46,7 +47,7 @@ export async function findSilentPlaces(task: LiveTask): Promise<void> {
   await Promise.all([...folders].map(folder => folder && existsInTime(folder, PATIENCE_MS)))
 }
 
-/** The files that the task's tools named and its rounds recorded, as far as they exist. */
+/** The files that the task's tools named, its answers changed and its rounds recorded, as far as they exist. */
 export function extractArtifacts(task: LiveTask): TaskDetail['artifacts'] {
   const recorded = Object.values(task.artifactsByRound ?? {})
     .flat()
@@ -64,7 +65,7 @@ function namedFiles({ steps }: LiveTask): string[] {
     .filter(({ type, data }) => type === 'tool/result' && data)
     .map(({ data }) => readToolResult(data))
     .flatMap(({ path, output }) => [path, ...pathsIn(output)])
-  return [...new Set(named)].filter(Boolean)
+  return [...new Set([...named, ...steps.flatMap(placedBy)])].filter(Boolean)
 }
 
 /** Two slashes would lead to another machine: asking whether such a file exists can take very long. */

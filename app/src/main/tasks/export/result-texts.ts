@@ -8,7 +8,7 @@ import { pathKey } from '../../../system/paths'
 import { documentIn } from '../../documents/answered-text'
 import { readWholeText } from '../../documents/document-text'
 import { isDocx } from '../../documents/file-kinds'
-import { answerOf, doubtsOf, notesOf, noteText } from '../step-notes'
+import { answerOf, doubtsOf, noteText, placedBy } from '../step-notes'
 
 const WRITING = /\.(?:docx|md|markdown|txt)$/i
 
@@ -40,11 +40,6 @@ function fromTitle(text: string): string {
   const isOnly = text.split('\n').filter(line => line.startsWith('# ')).length === 1
   return title && isOnly ? text.slice(before.length) : text
 }
-
-const placedBy = (step: Pick<TaskStep, 'notes'>): string[] => [
-  ...notesOf(step, 'worked-in', 'document-made', 'made-new').map(({ path }) => path),
-  ...notesOf(step, 'worked-in-beside').map(({ at }) => at),
-]
 
 /**
  * Beside those that it has saved itself, its scripts may have written some, also over what the user gave. What they leave
