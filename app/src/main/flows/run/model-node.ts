@@ -1,10 +1,11 @@
 /** A node that asks a model: its prompt with the values filled in, and the reply as text or JSON. */
 import type { ModelNode } from '../../../shared/flows'
+import { beginMark, endMark, handedIn, signFor } from '../../../shared/handed-in'
 import { textOrJson } from '../../../shared/json'
 import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
-import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
+import { documentIn, documentMeant, linesMeant, withoutFence } from '../../documents/answered-text'
 import { hasRefused } from '../../tasks/files/what-is-meant'
 import { fillTpl } from '../templates'
 import { verdictIn, withoutVerdict } from '../verdicts'
@@ -16,16 +17,16 @@ const MAX_LLM_CALLS = 40
 
 const DEFAULT_SYSTEM =
   '你是严谨的业务助手。只回答被问到的事，结论要具体、可执行；需要输出 JSON 时只输出 JSON，不要加任何解释或代码块标记。'
-const INTO_FILE = '软件会把这次的回答存成文件：只写文件的内容（Word 文档用 Markdown 排版），不要说明。'
 const NO_JSON = '模型返回的不是标准 JSON，已按原文保存（可以改流程为「文本」，或让提示词只输出 JSON）'
 
 export async function execLlm(run: RunState, node: ModelNode): Promise<Failure | undefined> {
   const start = Date.now()
   const prompt = textOrJson(fillTpl(node.prompt, run.data))
   const request = verdictRequest(run, node)
+  const sign = node.file && node.format === 'text' ? signFor(node.id) : ''
   let reply: string
   try {
-    reply = await ask(run, node, prompt, request)
+    reply = await ask(run, node, prompt, [request, sign && fileRequest(sign)].join('\n'))
   } catch (error) {
     return fail(run, node, errorText(error), { ms: Date.now() - start })
   }
@@ -36,7 +37,10 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   if (!parsed && !request && (await hasRefused(aside, reply))) {
     return fail(run, node, `模型拒绝了这个要求：${reply.slice(0, 200)}`, { ms: Date.now() - start })
   }
-  const result = parsed ? parsed.value : await ownText(request ? withoutVerdict(reply) : reply, aside)
+  const result = parsed ? parsed.value : await ownText(request ? withoutVerdict(reply) : reply, sign, aside)
+  if (sign && !result) {
+    return fail(run, node, `模型没有写出文件的内容：${reply.slice(0, 200)}`, { ms: Date.now() - start })
+  }
   const verdict = parsed ? undefined : verdictIn(reply)
   run.answers.push({ value: result, name: node.outputVar, modelId: node.modelId, prompt, verdict })
   keepValue(run, node.outputVar, result)
@@ -60,12 +64,20 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
  * Files and messages are made of a text, for people who haven't asked this model. A "好的，周五见。" may be what they are to
  * read. So the model is asked which lines are, and where that isn't clear, all of them stay.
  */
-async function ownText(answer: string, aside: (system: string, question: string) => Promise<string>): Promise<string> {
+async function ownText(
+  answer: string,
+  sign: string,
+  aside: (system: string, question: string) => Promise<string>,
+): Promise<string> {
+  const askForLines = (question: string) => aside('你只判断一段回答里哪些是正文。', question)
+  // What is to be a file may also be a question back.
+  if (sign) return withoutFence(handedIn(answer, sign).at(-1)?.text || (await documentMeant(answer, askForLines)))
   const text = withoutFence(answer)
-  if (documentIn(text) === text) return text
-  const lines = await linesMeant(text, question => aside('你只判断一段回答里哪些是正文。', question))
-  return withoutFence(lines || text)
+  return documentIn(text) === text ? text : withoutFence((await linesMeant(text, askForLines)) || text)
 }
+
+const fileRequest = (sign: string): string =>
+  `软件会把这次的内容存成文件。把它写在两个标记之间，用 Markdown 排版：\n${beginMark(sign)}\n文件的全部内容\n${endMark(sign)}`
 
 /** Empty where it fails. */
 async function askAside(
@@ -93,7 +105,7 @@ async function ask(run: RunState, node: ModelNode, user: string, request: string
   }
   if (!user.trim()) throw new Error('AI 推理的提示词是空的（可能是变量没取到值）')
   const system = node.system ? textOrJson(fillTpl(node.system, run.data)) : withLanguageRule(DEFAULT_SYSTEM)
-  const rules = [system, request, node.file && INTO_FILE].filter(Boolean).join('\n\n')
+  const rules = [system, request.trim()].filter(Boolean).join('\n\n')
   const reply = textOrJson(
     (await ai.ask({ modelId: node.modelId, system: rules, user, signal: run.ctx.signal })).text,
   ).trim()

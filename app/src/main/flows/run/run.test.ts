@@ -208,6 +208,26 @@ test.each([
   if (!ok) expect(error).toContain(answer)
 })
 
+const REPORT = '# 周报\n\n- 打印机卡纸'
+
+test.each<[what: string, reply: (begin: string, end: string) => string, second?: string]>([
+  ['between marks, among talk', (begin, end) => `好的：\n**${begin}**\n${REPORT}\n${end}\n如需修改请告诉我。`],
+  ['without marks', () => `好的：\n\n${REPORT}`, '3-5'],
+  ['nowhere, since it asks back', () => '请提供本周的工单，我再写周报。', 'none'],
+  ['nowhere, since it claims the file', () => '已生成周报.docx，请查收。', 'none'],
+])('a model’s text becomes a Word file: it stands %s', async (_what, reply, second) => {
+  const services = flowServices()
+  await connectModel(services, ({ body }) => {
+    const [, begin = '', end = ''] = /(【交付\d+】).*(【完\d+】)/s.exec(body.messages[0]!.content) ?? []
+    return begin ? reply(begin, end) : second!
+  })
+  const run = await services.runOnce([node('a', 'llm', { prompt: '写周报', file: { path: '周报.docx' } })])
+  const written = readdirSync(services.out).map(name => paragraphsOf(join(services.out, name)))
+  expect([run.ok, run.vars!.aiText, written]).toEqual(
+    second === 'none' ? [false, undefined, []] : [true, REPORT, [['周报', '打印机卡纸']]],
+  )
+})
+
 test('a field that a model has left out or named otherwise is asked for', async () => {
   const services = flowServices()
   await connectModel(services, request => (isSecondQuestion(request) ? '85' : '{"得分": 85}'))

@@ -68,6 +68,7 @@ export const flowMessages: Phrases = [
   ['」没法直接由文字写成，已存成「', '" can\'t be made of a text. It was saved as "'],
   ['文字不能存成 ', 'No text can be a file of this kind: '],
   ['模型拒绝了这个要求：', 'The model has refused: '],
+  ['模型没有写出文件的内容：', 'The model has written nothing for the file: '],
   ['文件路径是空的（可能是变量没取到值）', 'The path of the file is empty (perhaps a variable has no value)'],
   ['没能写入「', 'Nothing could be written to "'],
   ['工具或模型给的内容让文件离开了「', 'What a tool or a model answered leads out of "'],
