@@ -352,6 +352,23 @@ test('what a document says of its parameters is offered to models as they take i
   })
 })
 
+test('what Swagger 2 says of a parameter’s place stays out of its schema, also where an earlier version has stored it', async () => {
+  const properties = {
+    ids: { type: 'array', items: { type: 'integer' }, description: 'ids' },
+    day: { type: 'string', format: 'date', description: 'day' },
+  }
+  const place = { in: 'query', required: false }
+  const parameters = [
+    { name: 'ids', ...place, type: 'array', items: { type: 'integer' }, collectionFormat: 'multi' },
+    { name: 'day', ...place, type: 'string', format: 'date' },
+  ]
+  const { tool, schema } = await callOperation('get', '/x', { parameters }, {})
+  expect(schema.properties).toEqual(properties)
+  const params = tool.params.map((param, index) => ({ ...param, schema: parameters[index] }))
+  const stored = toolRegistry().tools.buildSchema({ ...tool, params }).function.parameters.properties
+  expect(Object.values(stored!).some(property => 'required' in Object(property))).toBe(false)
+})
+
 const ref = (to: string) => ({ $ref: `#/${to}` })
 const SHARED = {
   Id: { name: 'pet-id', in: 'path', required: true, schema: ref('x/Number') },

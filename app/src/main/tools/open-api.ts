@@ -114,13 +114,16 @@ function schemaIn(document: Schema, part: unknown): Schema {
   return schema
 }
 
+/** A parameter of Swagger 2 is its own schema. */
+const withoutPlace = ({ name: _, in: _place, required: _needed, collectionFormat: _form, ...schema }: Schema) => schema
+
 function parameterOf(document: Schema, parameter: Schema): Outside[] {
   const { name, in: place = 'query', schema, content, style, explode, collectionFormat } = parameter
   const orig = asText(name)
   if (!orig || (place !== 'path' && place !== 'query' && place !== 'header' && place !== 'cookie')) return []
   if (place === 'header' && IGNORED_HEADERS.includes(orig.toLowerCase())) return []
   const inside = fieldsOf(Object.values(fieldsOf(content))[0]).schema
-  const declared = schemaIn(document, schema ?? inside ?? parameter)
+  const declared = schemaIn(document, schema ?? inside ?? withoutPlace(parameter))
   // In Swagger 2 lists are separated by commas unless something else is said.
   const isOld = !schema && !content && declared.type === 'array'
   const written = isOld ? (COLLECTION_STYLES[asText(collectionFormat)] ?? { explode: false }) : {}
@@ -143,7 +146,8 @@ function bodyOf(document: Schema, operation: Schema, parameters: readonly Schema
   if (fields.length > 0) {
     const isUpload = fields.some(({ type }) => type === 'file') || listIn(consumes).includes('multipart/form-data')
     const params = fields.map((field): Outside => {
-      const schema = field.type === 'file' ? { type: 'string', format: 'binary' } : schemaIn(document, field)
+      const schema =
+        field.type === 'file' ? { type: 'string', format: 'binary' } : schemaIn(document, withoutPlace(field))
       return { ...outside(asText(field.name), schema, field), place: 'field' }
     })
     return { bodyType: isUpload ? 'multipart/form-data' : FORM, params }

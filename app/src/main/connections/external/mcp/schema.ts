@@ -81,13 +81,21 @@ function withoutNullType(schema: Schema): Schema {
 const mapValues = (record: Schema, change: (value: unknown, key: string) => unknown): Schema =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))
 
+/** In older drafts a yes or no, for which providers refuse the whole request. */
+export function withoutOldWords(given: Schema): Schema {
+  const schema = { ...given }
+  if (!Array.isArray(schema.required)) delete schema.required
+  for (const key of ['exclusiveMinimum', 'exclusiveMaximum']) if (typeof schema[key] === 'boolean') delete schema[key]
+  return schema
+}
+
 function clean(node: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return node
   const deeper = (child: unknown) => clean(child, depth + 1)
   if (Array.isArray(node)) return node.map(deeper)
   if (!isRecord(node)) return node
 
-  const plain = withoutNull(node)
+  const plain = withoutOldWords(withoutNull(node))
   const schema = mapValues(plain, (value, key) => {
     if (key === 'properties' && isRecord(value)) return mapValues(value, deeper)
     return WALKED.includes(key) ? deeper(value) : value
