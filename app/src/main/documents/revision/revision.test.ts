@@ -8,7 +8,7 @@ import { strFromU8, unzipSync } from 'fflate'
 import { describe, expect, test } from 'vitest'
 import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
-import { paragraphsOf, writeWordXml } from '../../../../test/support/word'
+import { paragraphsOf, withDocx, writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
 import { changedText } from '.'
 import { holdsAllOf } from './shared-lines'
@@ -696,10 +696,11 @@ test('new text from another Word file looks like its neighbours', async () => {
 
 test('a picture that an answer names comes into the document, and one that does not exist is told', async () => {
   const folder = scratchDir()
-  const picture = writePicture(join(folder, '雨伞_1_(黑).png'), 30)
+  const picture = writePicture(join(folder, '雨伞_1_(黑).png'), 900)
   const file = writeWordXml(
     join(folder, '启事.docx'),
-    ['失物招领', '后勤部'].map(text => paragraph(run(text))).join(''),
+    ['失物招领', '后勤部'].map(text => paragraph(run(text))).join('') +
+      '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:left="3000" w:right="2906"/></w:sectPr>',
   )
   const version = { text: `【原文】后勤部【改为】![雨伞](${picture})\n\n![钥匙](没有.png)\n\n后勤部【完】` }
   const changed = changedWordFile({ file, version, wish: '把图放在落款前面' })
@@ -708,7 +709,9 @@ test('a picture that an answer names comes into the document, and one that does 
   for (; !next.done; next = await changed.next()) pieces.push(next.value)
   const out = join(folder, 'out.docx')
   writeFileSync(out, Buffer.concat(pieces))
-  expect(paragraphsOf(out)).toEqual(['失物招领', '<30>', '后勤部'])
+  expect(paragraphsOf(out)).toEqual(['失物招领', '<900>', '后勤部'])
+  // Between the margins.
+  expect(withDocx(out, 'show(d.inline_shapes[0].width.twips)')).toBe(6000)
   expect(next.value.unplaced).toEqual(['![钥匙](没有.png)'])
 })
 

@@ -6,6 +6,7 @@ import { bring, changeBody, type WordFile } from '../word-joining'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { bodyWithAnswer, bodyWithFile } from '.'
 import { type Changed, wholeLines } from './body'
+import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
@@ -35,7 +36,9 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     const change = (own: string) => take(bodyWithAnswer(wordBody(own, read), pictures.text, wish))
     if (pictures.file) {
       await using other = await OfficePackage.open(pictures.file)
-      await bring(changed, await SourceFile.in(other), (own, brought) => pictures.shownIn(change(own), brought))
+      await bring(changed, await SourceFile.in(other), (own, brought) =>
+        fittedPictures(pictures.shownIn(change(own), brought), own),
+      )
       yield* changed.content()
     } else {
       await changeBody(changed, change)
@@ -47,7 +50,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     const source = await SourceFile.in(other)
     const readOther = await WordDocument.readerOf(other)
     await bring(changed, source, (own, brought) =>
-      take(bodyWithFile(wordBody(own, read), wholeLines(wordBody(brought, readOther)), wish)),
+      fittedPictures(take(bodyWithFile(wordBody(own, read), wholeLines(wordBody(brought, readOther)), wish)), own),
     )
     yield* changed.content()
   }
