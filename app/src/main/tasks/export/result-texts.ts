@@ -36,7 +36,7 @@ export async function resultTexts(task: TaskDetail): Promise<ResultText[]> {
 
 /** "以下是会议纪要：" leads up to the document's title, and is none of it. */
 function fromTitle(text: string): string {
-  const [before = '', title = ''] = /^[^\n]*[：:]\s*\n\s*(?=(# .*))/.exec(text) ?? []
+  const [before = '', title = ''] = /^[^\n]*[：:][^\S\n]*\n\s*(?=(# .*))/.exec(text) ?? []
   const isOnly = text.split('\n').filter(line => line.startsWith('# ')).length === 1
   return title && isOnly ? text.slice(before.length) : text
 }
