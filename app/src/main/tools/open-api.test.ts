@@ -369,6 +369,20 @@ test('what Swagger 2 says of a parameter’s place stays out of its schema, also
   expect(Object.values(stored!).some(property => 'required' in Object(property))).toBe(false)
 })
 
+test('a schema that was written by hand is put right, since providers refuse every request with a wrong word in it', async () => {
+  const items = { type: 'object', properties: { id: { type: 'Long' }, day: { type: 'Date', required: true }, x: null } }
+  const properties = {
+    rows: { type: 'List', items },
+    size: { type: 'int', minimum: '1', exclusiveMinimum: true, format: 'int32' },
+  }
+  const { schema } = await callOperation('post', '/x', body('application/json', { type: 'object', properties }), {})
+  const inner = { id: { type: 'integer' }, day: { type: 'string' }, x: { anyOf: expect.any(Array) } }
+  expect(schema.properties).toEqual({
+    rows: { type: 'array', items: { type: 'object', properties: inner }, description: 'rows' },
+    size: { type: 'integer', format: 'int32', description: 'size' },
+  })
+})
+
 const ref = (to: string) => ({ $ref: `#/${to}` })
 const SHARED = {
   Id: { name: 'pet-id', in: 'path', required: true, schema: ref('x/Number') },

@@ -2,7 +2,7 @@
 import { fieldsOf } from '../../shared/json'
 import type { ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { ANYTHING, declaredMembers, type Schema } from '../../system/declared-values'
-import { withoutOldWords } from '../connections/external/mcp/schema'
+import { inOrder } from '../connections/external/mcp/schema'
 import { normalizeType, typeIn } from './outside-params'
 import { withRequired } from './required-values'
 
@@ -16,7 +16,7 @@ export function schemaOfParams({ params, mcp }: Declaring): Schema {
     properties: Object.fromEntries(
       params.map(param => [
         param.name,
-        schemaOf(param, withoutOldWords(fieldsOf(param.schema ?? outside[param.orig ?? param.name]))),
+        schemaOf(param, inOrder(fieldsOf(param.schema ?? outside[param.orig ?? param.name]))),
       ]),
     ),
     ...(required.length > 0 && { required }),

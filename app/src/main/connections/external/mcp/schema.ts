@@ -1,5 +1,6 @@
 /** Makes what a server says about its tools acceptable to the providers of chat models. */
 import { fieldsOf, isRecord, listIn } from '../../../../shared/json'
+import { choiceIn, type Words } from '../../../../system/choices'
 import { ANYTHING, type Schema } from '../../../../system/declared-values'
 
 const DROPPED = ['$schema', '$id', '$comment', 'examples', 'title', 'definitions', '$defs', 'nullable']
@@ -81,12 +82,37 @@ function withoutNullType(schema: Schema): Schema {
 const mapValues = (record: Schema, change: (value: unknown, key: string) => unknown): Schema =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))
 
-/** In older drafts a yes or no, for which providers refuse the whole request. */
-export function withoutOldWords(given: Schema): Schema {
-  const schema = { ...given }
-  if (!Array.isArray(schema.required)) delete schema.required
-  for (const key of ['exclusiveMinimum', 'exclusiveMaximum']) if (typeof schema[key] === 'boolean') delete schema[key]
-  return schema
+/** What a type is called by documents that somebody has written, and by Java. */
+const TYPES: Words<string> = {
+  string: 'str|text|char|date|datetime|file',
+  integer: 'int|long|short|int32|int64|bigint',
+  number: 'float|double|decimal|bigdecimal',
+  boolean: 'bool',
+  array: 'list|set',
+  object: 'map|dict',
+  null: '',
+}
+
+const typeMeant = (given: unknown): string | undefined =>
+  typeof given === 'string' && Object.hasOwn(TYPES, given) ? given : choiceIn(given, TYPES)
+
+const VALUES = {
+  number: /^(?:multipleOf|(?:exclusive)?(?:min|max)imum|(?:min|max)(?:Length|Items|Properties))$/i,
+  boolean: /^(?:uniqueItems|deprecated|readOnly|writeOnly)$/,
+  string: /^(?:description|format|pattern)$/,
+  array: /^(?:required|enum)$/,
+  object: /^properties$/,
+}
+
+/** For one word whose value is of another type, providers refuse the whole request. Older drafts had some that are now. */
+export function inOrder(schema: Schema): Schema {
+  const isRight = ([key, value]: [string, unknown]) => {
+    const kind = Array.isArray(value) ? 'array' : value === null ? 'null' : typeof value
+    return Object.entries(VALUES).every(([wanted, keys]) => kind === wanted || !keys.test(key))
+  }
+  const type = [schema.type].flat().flatMap(each => typeMeant(each) ?? [])
+  const { type: _, ...rest } = Object.fromEntries(Object.entries(schema).filter(isRight))
+  return type.length > 0 ? { ...rest, type: type.length > 1 ? type : type[0] } : rest
 }
 
 function clean(node: unknown, depth = 0): unknown {
@@ -95,9 +121,9 @@ function clean(node: unknown, depth = 0): unknown {
   if (Array.isArray(node)) return node.map(deeper)
   if (!isRecord(node)) return node
 
-  const plain = withoutOldWords(withoutNull(node))
+  const plain = inOrder(withoutNull(node))
   const schema = mapValues(plain, (value, key) => {
-    if (key === 'properties' && isRecord(value)) return mapValues(value, deeper)
+    if (key === 'properties') return mapValues(fieldsOf(value), property => deeper(fieldsOf(property)))
     return WALKED.includes(key) ? deeper(value) : value
   })
   for (const key of DROPPED) delete schema[key]
@@ -115,7 +141,8 @@ function clean(node: unknown, depth = 0): unknown {
   if (schema.type === 'object') schema.properties ??= {}
   else delete schema.properties
   if (schema.type === 'array')
-    schema.items = Array.isArray(schema.items) ? { anyOf: schema.items } : (schema.items ?? ANYTHING)
+    schema.items =
+      listIn(schema.items).length > 0 ? { anyOf: schema.items } : isRecord(schema.items) ? schema.items : ANYTHING
   return schema
 }
 
