@@ -1,20 +1,17 @@
 /** Parameters as others declare them, turned into a tool's own. */
 import { fieldsOf, isRecord, listIn } from '../../shared/json'
-import { PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
+import { PARAM_TYPES, PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
 import { isAnything, type Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
-import { withoutNull } from '../connections/external/mcp/schema'
+import { typeMeant, withoutNull } from '../connections/external/mcp/schema'
 
 const NAME_MAX = 40
 const DESC_MAX = 120
 
 /** Of several types the first counts that is one. */
 export function normalizeType(type: unknown): ParamType {
-  const word = asText(Array.isArray(type) ? type.find(each => each !== 'null') : type).toLowerCase()
-  if (['integer', 'number', 'float', 'double'].includes(word)) return 'number'
-  if (['boolean', 'bool'].includes(word)) return 'boolean'
-  if (['object', 'map'].includes(word)) return 'object'
-  return word === 'array' ? 'array' : 'string'
+  const word = typeMeant(Array.isArray(type) ? type.find(each => each !== 'null') : type)
+  return word === 'integer' ? 'number' : (PARAM_TYPES.find(known => known === word) ?? 'string')
 }
 
 /** As the table of parameters shows it. What may be anything is a text there. */

@@ -1,12 +1,13 @@
 /** A model's names, types and tables of parameters, which are seldom quite what it was asked for. */
 import { compileFunction } from 'node:vm'
 import { fieldsOf, isRecord, listIn } from '../../../shared/json'
-import { exportsRun, type ParamType, type ToolParam } from '../../../shared/tools'
+import { exportsRun, type ToolParam } from '../../../shared/tools'
 import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords, type JsonObject, type ObjectReply, readObject } from '../../../system/model-replies'
 import { inOwnKeys, type Translations } from '../../../system/own-keys'
 import { asText, errorText, trimmed } from '../../../system/util'
 import { withoutFence } from '../../documents/answered-text'
+import { normalizeType } from '../outside-params'
 
 const TRANSLATED: Translations = {
   name: '名称 名字 工具名 工具名称 参数名',
@@ -28,16 +29,8 @@ export function toolIn(answer: string, isMeant: (tool: JsonObject) => boolean): 
   return { object: own(object), cut: own(cut) }
 }
 
-const TYPES: Words<ParamType> = {
-  string: '文本|字符串|文字|str|text',
-  number: '数字|数值|整数|小数|int|integer|long|float|double|num',
-  boolean: '布尔|布尔值|是否|bool',
-  array: '数组|列表|list',
-  object: '对象|dict|map|json',
-}
-
 /** In doubt it is a text, which takes everything. */
-export const normType = (word: unknown): ParamType => choiceIn(word, TYPES) ?? 'string'
+export const normType = normalizeType
 
 export function normParamName(raw: unknown, index: number): string {
   const given = trimmed(raw)

@@ -82,18 +82,18 @@ function withoutNullType(schema: Schema): Schema {
 const mapValues = (record: Schema, change: (value: unknown, key: string) => unknown): Schema =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))
 
-/** What a type is called by documents that somebody has written, and by Java. */
+/** What a type is called by documents that somebody has written, by Java, and by models. */
 const TYPES: Words<string> = {
-  string: 'str|text|char|date|datetime|file',
-  integer: 'int|long|short|int32|int64|bigint',
-  number: 'float|double|decimal|bigdecimal',
-  boolean: 'bool',
-  array: 'list|set',
-  object: 'map|dict',
+  string: 'str|text|char|date|datetime|file|文本|字符串|文字',
+  integer: 'int|long|short|int32|int64|bigint|整数',
+  number: 'num|float|double|decimal|bigdecimal|数字|数值|小数',
+  boolean: 'bool|布尔|布尔值|是否',
+  array: 'list|set|数组|列表',
+  object: 'map|dict|json|对象',
   null: '',
 }
 
-const typeMeant = (given: unknown): string | undefined =>
+export const typeMeant = (given: unknown): string | undefined =>
   typeof given === 'string' && Object.hasOwn(TYPES, given) ? given : choiceIn(given, TYPES)
 
 const VALUES = {
