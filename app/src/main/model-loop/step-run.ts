@@ -147,6 +147,12 @@ export class StepRun {
     this._answerStart = this.written.length
   }
 
+  /** Asks for more than the answer that there is. What comes isn't its end. */
+  remind(content: string): void {
+    this._reply(content)
+    this._answerStart = this.written.length
+  }
+
   /** Keeps what was written and fails when the model didn't finish its answer. */
   failIfCut({ finishReason }: ChatAnswer): void {
     const message = cutAnswerMessage(finishReason)
@@ -251,12 +257,15 @@ export class StepRun {
    * Many models refuse two messages of the user's in a row, or one after a tool's result. So what the model has written
    * stands between them, and where it has written nothing, the request is sent again as it was.
    */
-  private _askToGoOn(reason: string, count = 0): void {
+  private _reply(content: string): void {
     const { text, reasoning } = this._unfinished
     this._unfinished = { text: '', reasoning: '' }
     if (text.trim() === '') return
-    const content = autoResumeDirective(count, AUTO_RESUME_MAX, reason, !this.work.functions)
     this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, { role: 'user', content })
+  }
+
+  private _askToGoOn(reason: string, count = 0): void {
+    this._reply(autoResumeDirective(count, AUTO_RESUME_MAX, reason, !this.work.functions))
   }
 
   /** What an earlier step has begun to write belongs to this one's answer. */

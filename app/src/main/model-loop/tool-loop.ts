@@ -39,14 +39,30 @@ export async function runStandaloneStepWithTools(work: ModelWork, functions: Ste
     maxRounds: maxToolRounds(work.settings),
     foldAfter: toolResultCompactAfter(work.settings),
   })
+  /** Before it was reminded of what is lacking. */
+  let answer = ''
+  const keepAnswer = () => {
+    work.report.reminded?.(run.answer)
+    return finish(run, answer)
+  }
   for (;;) {
     try {
       const isAnswered = await loop.runRounds()
-      if (isAnswered) return finish(run, loop.answer())
-      if (!run.canResume()) return finish(run, loop.limitReport(), true)
-      await run.resume(`因本步工具调用达到单轮上限（${loop.maxRounds} 次）`)
+      const isIdle = isAnswered && calls.results.length === 0
+      if (isIdle && answer) return keepAnswer()
+      if (isIdle && work.reminder && run.answer) {
+        answer = run.answer
+        run.remind(work.reminder)
+      } else if (isAnswered) return finish(run, loop.answer())
+      else if (!run.canResume()) return finish(run, loop.limitReport(), true)
+      else await run.resume(`因本步工具调用达到单轮上限（${loop.maxRounds} 次）`)
     } catch (error) {
-      await run.recover(error, () => timeoutMessage(run))
+      try {
+        await run.recover(error, () => timeoutMessage(run))
+      } catch (failure) {
+        if (!answer || calls.results.length > 0 || work.signal.aborted) throw failure
+        return keepAnswer()
+      }
     }
   }
 }

@@ -18,6 +18,8 @@ export interface ModelWork extends StepTexts {
   recompose?(): Promise<StepTexts>
   /** The beginning of the answer, where an earlier step has broken off in the middle of it. */
   begun?: string | undefined
+  /** What it is told once where it ends without any call, though the user wants what only a call can make. */
+  reminder?: string | undefined
   /** Without any, the model only answers. */
   functions?: StepFunctions
   settings: LimitSettings
@@ -37,6 +39,8 @@ export interface Report {
   stored?(): Promise<void>
   /** An answer was cut or ran out of time. This is all that the model has written so far. */
   interrupted?(written: string): void
+  /** What it has said to its reminder, where that has brought no call. */
+  reminded?(reply: string): void
   /** The loop goes on by itself, for the `count`th time. */
   resumed?(resume: { count: number; chars: number; notice: string }): void
 }

@@ -48,6 +48,8 @@ export interface LiveStep extends TaskStep {
   _breaksOff?: boolean
   /** It has written passages of a document, and what is to stand there. */
   _hasPairs?: boolean
+  /** Its user wants a file, and its model has only answered. */
+  _lacksFile?: boolean
   /** Set as soon as the user stops the step, whatever kind of step it is. */
   _cancelledByUser?: boolean
   /** Ends the model request that is in flight. Never stored. */

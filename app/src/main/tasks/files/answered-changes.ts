@@ -192,8 +192,19 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
   const isVersion = (meant === 'change' || meant === 'new') && passagesIn(answer).length === 0
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
-  const text = isVersion ? await textMeant(work, answer) : answer
+  const text = isVersion ? await textMeant(work, answer) : await withoutTalkBehind(work, document, answer)
   return workInAs(text ? meant : undefined, work, document, text)
+}
+
+/** Whoever doesn't close the last pair may offer more help behind it, in any words. */
+async function withoutTalkBehind(work: AnsweredWork, { name }: KnownDocument, answer: string): Promise<string> {
+  const [, ...behind] =
+    passagesIn(answer)
+      .at(-1)
+      ?.now.split(/\n\s*\n/) ?? []
+  const last = behind.at(-1)
+  const isTalk = last && (await askWhatIsMeant(work, name, last)) === 'neither'
+  return isTalk ? answer.slice(0, answer.lastIndexOf(last)) : answer
 }
 
 /**

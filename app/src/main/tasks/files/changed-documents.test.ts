@@ -89,6 +89,22 @@ test.each([
 })
 
 test.each([
+  ['Original: 六十日内交货。\nRevised: 三十日内交货。\n\nLet me know if you need anything else.'],
+  ['原文：乙方应在六十日内交货。\n修改后：乙方应在三十日内交货。\n\n如果还有其他需要，请随时告诉我。'],
+])('what is said behind a change stays out of the document: %s', async answer => {
+  const talk = answer.split('\n').at(-1)!
+  await using server = await startModelServer(request =>
+    whenAsked(request.body.messages.at(-1)!.content.includes(`文字：\n${talk}`) ? 'neither' : 'change', [[answer]])(
+      request,
+    ),
+  )
+  const file = contractIn(scratchDir())
+  const attachments = [{ name: '合同.docx', path: file }]
+  await through(taskRunner(server), { message: '交货期改成三十日', attachments })
+  expect(paragraphsOf(file)).toEqual(changed)
+})
+
+test.each([
   ['a question', '交货期是多久？', '第二条规定，乙方应在六十日内交货，也就是两个月。'],
   ['a summary', '总结一下这份合同', '水泵十台，4200元，六十日内交货。'],
   ['advice', '给我一些修改建议', '原文：第二条 乙方应在六十日内交货。\n修改为：第二条 乙方应在三十日内交货。'],

@@ -154,11 +154,11 @@ async function unchangedNotes(work: AnsweredWork): Promise<StepNote[]> {
   // A main document is looked at by itself, and teams look at what their members hand in.
   const isOther = step.isTextOnly || round.task.mainFile || round.task.teamId
   const isNewNamed = !isOther && namesNewDocument(answerOf(step), told)
-  if (!isNewNamed && (claims.length === 0 || atHand.length === 0)) return []
+  if (!isNewNamed && !step._lacksFile && (claims.length === 0 || atHand.length === 0)) return []
   const isNamed = (path: string) => claims.some(claim => claim.includes(basename(path)))
   // A script of its own is no result, unless it is what the answer speaks of.
   if (await hasChangedFiles(round, path => isResultFile(path) || isNamed(path))) return []
-  if (claims.length === 0 && !(await tellsOfFile(work, answerOf(step)))) return []
+  if (claims.length === 0 && !step._lacksFile && !(await tellsOfFile(work, answerOf(step)))) return []
   const named = atHand.filter(isNamed)
   return [{ kind: 'unchanged', paths: named.length > 0 ? named : atHand }]
 }

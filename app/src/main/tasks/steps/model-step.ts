@@ -31,6 +31,7 @@ import { isOver, type Round, signOf, wishOf } from '../round'
 import { addNotes, answerOf } from '../step-notes'
 import { readAttachments } from '../texts/attachments'
 import { canAct, composeTexts, type ModelStep } from '../texts/step-texts'
+import { wantsFile } from '../texts/text-only'
 import { textBegunBefore } from '../unfinished-steps'
 import type { BackendSteps } from './backend-steps'
 import { runStandaloneStep } from './standalone-step'
@@ -80,6 +81,11 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
 }
+
+/** Some write in the chat what is to be a file. */
+const FILE_REMINDER =
+  '用户要的是文件，而你还没有保存任何文件。请现在把它保存好：Word 和文本用 save_file（.docx 的内容写成 Markdown），表格存成 .csv，其余用脚本生成。' +
+  '如果用户其实不要文件，或者你要先向用户问清楚，只回答“不用”，你上面的回答会原样交给用户。'
 
 const REFUSED = '模型拒绝了这个要求，没有去做，原因见它的回答。可以换个说法，或换一个模型，再点「🔄 续接修改」'
 
@@ -133,6 +139,7 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     ...texts,
     recompose: compose,
     begun,
+    reminder: tools.files && wantsFile(task) ? FILE_REMINDER : undefined,
     tools,
     workDir: outDir,
     document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,

@@ -20,6 +20,8 @@ export interface StandaloneStep extends StepTexts {
   recompose?(): Promise<StepTexts>
   /** The beginning of its answer. */
   begun?: string | undefined
+  /** What its model is told if it only answers. */
+  reminder?: string | undefined
   tools: StepTools
   /** Where the step's files go. */
   workDir: string
@@ -35,7 +37,7 @@ export interface StandaloneStep extends StepTexts {
 
 /** Answers the step's output. A stop fails with a `CancelledError`. */
 export async function runStandaloneStep(context: RunContext, inputs: StandaloneStep): Promise<string> {
-  const { task, step, modelConfig, instruction, fullUser, recompose, begun, tools } = inputs
+  const { task, step, modelConfig, instruction, fullUser, recompose, begun, reminder, tools } = inputs
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
   const { signal } = step.abortController
@@ -46,6 +48,7 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
     fullUser,
     recompose,
     begun,
+    reminder,
     functions,
     // Read once: a change of the settings doesn't touch a step that runs.
     settings: context.deps.getSettings(),
@@ -89,6 +92,9 @@ const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report =
   waiting: pauseMs => noteWait(step, pauseMs),
   interrupted(written) {
     step._partialText = written
+  },
+  reminded(reply) {
+    step._lacksFile = !/^\W{0,3}(?:不用|no\b)/i.test(reply)
   },
   resumed({ count, chars, notice }) {
     step._autoResumeCount = count

@@ -1,5 +1,6 @@
+import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { startModelServer } from '../../../../test/support/model-server'
+import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { wantsFile } from './text-only'
 
@@ -17,6 +18,24 @@ test.each([
 ])('%s asks for a file: %s', (request, expected) => {
   expect(wantsFile({ roundMsgs: ['写成 Word', request], mainFile: null })).toBe(expected)
   expect(wantsFile({ roundMsgs: [request], mainFile: null, teamId: 't' })).toBe(false)
+})
+
+test.each<[string, Reply[], string[], string]>([
+  [
+    'saves it then',
+    [callTools(['save_file', { path: '方案.docx', content: '方案' }]), '已保存'],
+    ['方案.docx'],
+    '已保存',
+  ],
+  ['says that none is wanted', ['不用。'], [], '方案如下'],
+  ['only claims it', ['已保存为 Word 文档。'], [], '方案如下\n\n⚠️ 结果核验：本步没有生成或改动文件'],
+  ['can’t be reached any more', [{ status: 401, error: 'no' }], [], '方案如下\n\n⚠️ 结果核验：本步没有生成或改动文件'],
+])('a model that only answers is reminded of the file, and %s', async (_what, replies, files, output) => {
+  await using server = await startModelServer(['方案如下', ...replies])
+  const message = '写一份方案，保存为 Word 文档'
+  const task = await taskRunner(server).finish({ message, skillIds: ['写作'] })
+  expect([readdirSync(task.projectDir), task.finalText]).toEqual([files, output])
+  expect(server.requests).toHaveLength(1 + replies.length)
 })
 
 test('a model without tools that is asked for a file answers, and the user is told that there will be none', async () => {
