@@ -6,6 +6,7 @@
 import { ShownText } from '../../shared/handed-in'
 import type { StepEvent } from '../../shared/tasks'
 import type { Emit } from '../../system/common'
+import { joinAnswer } from '../connections/chat-models/continuation'
 import { type DeltaType, deltaEvent, stepEvent } from '../model-loop/step-events'
 import { noteSavedFile } from './files/earlier-files'
 import { EVENT_HEARTBEAT_CHARS, MAX_STEP_EVENTS } from './limits'
@@ -87,12 +88,18 @@ function deltaTypeOf(event: StepEvent): DeltaType | undefined {
   return type === 'text-delta' || type === 'reasoning-delta' ? type : undefined
 }
 
-/** What a step's model has written so far, as far as the events still hold it. */
-export function streamedText(step: Pick<LiveStep, 'events' | '_accText'>): string {
-  const texts = step.events
-    .filter(event => deltaTypeOf(event) === 'text-delta' && !event.data.chunk.isNotice)
-    .map(event => event.data.chunk.text)
-  return texts.join('') + (step._accText ?? '')
+/**
+ * What a step's model has written so far, as far as the events still hold it. A notice stands between two attempts, of
+ * which the second may have begun anew.
+ */
+export function streamedText({ events, _accText = '' }: Pick<LiveStep, 'events' | '_accText'>): string {
+  const texts: string[][] = [[]]
+  for (const event of events) {
+    if (event.data?.chunk?.isNotice) texts.push([])
+    else if (deltaTypeOf(event) === 'text-delta') texts.at(-1)!.push(event.data.chunk.text)
+  }
+  texts.at(-1)!.push(_accText)
+  return texts.map(pieces => pieces.join('')).reduce(joinAnswer)
 }
 
 export const toolEventsOf = ({ events }: Pick<LiveStep, 'events'>): StepEvent[] =>

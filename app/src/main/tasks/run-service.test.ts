@@ -289,13 +289,19 @@ test('a request far larger than the window still fits it, and the user is told w
 
 test('a stream of twenty thousand pieces is kept whole without keeping each piece', async () => {
   const pieces = Array.from({ length: 20_000 }, (_, index) => `${index}，`)
-  await using server = await startModelServer([{ pieces: [...pieces, { pause: 500 }] }])
+  const looked = Promise.withResolvers<void>()
+  const answer = async function* () {
+    yield* pieces
+    await looked.promise
+  }
+  await using server = await startModelServer([answer()])
   const { run, finish, eventsOf } = taskRunner(server)
   const finished = finish({})
   const live = run.tasks[0]!
   await expect.poll(() => eventsOf(live.id).length).toBeGreaterThan(1520)
   expect(live.steps[0]!.events.length).toBeGreaterThan(1500)
   expect(live.steps[0]!.events.length).toBeLessThan(1600)
+  looked.resolve()
   const task = await finished
   expect(task.finalText).toBe(pieces.join(''))
   expect(streamedText(eventsOf(task.id).map(({ event }) => event))).toBe(pieces.join(''))

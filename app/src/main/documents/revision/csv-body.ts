@@ -65,6 +65,13 @@ const cellsOf = ({ cells, text }: Line, separator: string): readonly string[] =>
 
 function withCells(source: string, fields: readonly Field[], separator: string, now: Line): string | undefined {
   const cells = cellsOf(now, separator)
+  // A row with all that it had, and more, has new columns. Else a comma may have cut a value.
+  let known = 0
+  for (const cell of cells) if (cell.trim() === fields[known]?.value) known++
+  if (cells.length > fields.length && known === fields.length) {
+    const [mark = '', end = ''] = [/^\ufeff/, /[\r\n]*$/].map(part => part.exec(source)?.[0])
+    return mark + cells.map(cell => quoted(cell.trim(), separator)).join(separator) + end
+  }
   if (cells.length !== fields.length) return undefined
   let changed = source
   for (const [index, { start, end, value }] of [...fields.entries()].reverse()) {

@@ -18,7 +18,7 @@ import { bilingual } from '../../../system/user-language'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { changeText, type Outcome } from '../../documents/changed-document'
-import { forExcel } from '../../documents/csv-file'
+import { csvText } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { CHANGES_HERE, passageAsked, passagesIn } from '../../documents/revision'
@@ -112,18 +112,20 @@ async function makeNew(
 ): Promise<StepNote[]> {
   const { place, step } = work
   const form = await formOf(work, documents, text)
-  const path = await freeFilePath(join(place.outDir, nameFor(name, form, documents[0])))
+  const own = documentIn(text).trim()
+  // A workbook is more than a text can be, but Excel opens this.
+  const isSheet = /xls|excel|csv|spreadsheet/i.test(name || place.wish) && /^\|/.test(own)
+  const ending = form ? extname(form.path) : isSheet ? '.csv' : '.docx'
+  const path = await freeFilePath(join(place.outDir, nameFor(name, ending, form ?? documents[0])))
   await mkdir(place.outDir, { recursive: true })
   if (!form || extname(form.path).toLowerCase() !== extname(path).toLowerCase()) {
-    const own = documentIn(text).trim()
-    await writeWholeFile(path, isDocx(path) ? await renderDocxFromMd(own) : isCsv(path) ? forExcel(own) : `${own}\n`)
+    await writeWholeFile(path, isDocx(path) ? await renderDocxFromMd(own) : isCsv(path) ? csvText(own) : `${own}\n`)
     return [{ kind: 'made-new', path, from: '' }]
   }
   return (await copyOfForm(place, step, path, { form: form.path, version: { text } })) ?? []
 }
 
-function nameFor(name: string, form?: KnownDocument, like = form): string {
-  const ending = form ? extname(form.path) : '.docx'
+function nameFor(name: string, ending: string, like?: KnownDocument): string {
   const said = basename(name.replace(/[《》"“”*`]/g, '').replaceAll('\\', '/'))
     .replace(/[:*?"<>|]/g, '_')
     .trim()

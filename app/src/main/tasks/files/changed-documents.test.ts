@@ -190,6 +190,27 @@ test.each([
   expect([paragraphsOf(file), paragraphsOf(join(projectDir, '合同（新）.docx'))]).toEqual([given, answer])
 })
 
+test('notes become a table that Excel opens, and later rounds add to it', async () => {
+  const replies = [
+    `好的：\n\n${asMarkdown(ROWS.slice(0, 2))}`,
+    'new',
+    '3-4',
+    asMarkdown(['编号\t名称\t数量\t单价', 'E-01\t投影仪\t2\t4200']),
+    'change',
+    '1-2',
+  ]
+  await using server = await startModelServer(({ index }) => [replies[index]!])
+  const { finish } = taskRunner(server)
+  const path = join(scratchDir(), '记录.txt')
+  writeFileSync(path, '投影仪两台，编号E-01')
+  const message = '整理成 Excel 表格'
+  const { id, projectDir } = await finish({ message, attachments: [{ name: '记录.txt', path }] })
+  const table = () => readFileSync(join(projectDir, '记录（新）.csv'), 'utf8')
+  expect(table()).toBe('\ufeff编号,名称,数量\r\nE-01,投影仪,2\r\n')
+  await finish({ message: '加一列单价', continueTaskId: id })
+  expect(table()).toBe('\ufeff编号,名称,数量,单价\r\nE-01,投影仪,2,4200\r\n')
+})
+
 const SECRET = '设备已安装完成并写入台账。'
 const handed = ({ body }: ModelRequest, text: string) => {
   const [, sign = ''] = /【交付(\d{4})/.exec(body.messages[0]!.content) ?? []
