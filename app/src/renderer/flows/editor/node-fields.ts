@@ -88,6 +88,8 @@ const fileFields = (way: string, file: ResultFile | null | undefined) => html`
     ${textField(`${way}.contentPath`, file?.contentPath, '写哪一层')}
   </div>`
 
+const ownFile = ({ file }: FlowNode) => group('结果存到哪去', fileFields('file', file))
+
 function toolFields(node: ToolNode, draft: Draft): Markup {
   const { toolId, store } = node
   const tools = draft.tools.map(
@@ -204,12 +206,12 @@ export function fieldsOf(node: FlowNode, draft: Draft): Markup {
     case 'tool':
       return toolFields(node, draft)
     case 'vars':
-      return html`${varsFields(node, draft)}${fileFields('file', node.file)}`
+      return html`${varsFields(node, draft)}${ownFile(node)}`
     case 'branch':
       return branchFields(node)
     case 'loop':
-      return html`${loopFields(node)}${fileFields('file', node.file)}`
+      return html`${loopFields(node)}${ownFile(node)}`
     case 'llm':
-      return html`${modelFields(node, draft)}${fileFields('file', node.file)}`
+      return html`${modelFields(node, draft)}${ownFile(node)}`
   }
 }
