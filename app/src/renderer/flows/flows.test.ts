@@ -49,6 +49,7 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   addScript(services, 'lister', lister, [{ name: 'text' }])
   await connectModel(services, [
     planWith('fax', ''),
+    planWith('fax', ''),
     planWith('lister', 'bad'),
     planWith('lister', 'good'),
     MARKUP,
