@@ -94,6 +94,8 @@ export interface TeamPlan {
   assignments: PlannedAssignment[]
   pmFirst: { task: string; deliverable: string } | null
   memberFirst: { memberId: string; deliverable: string } | null
+  /** An attached document that the user wants changed, and no new one made of it. */
+  changes?: Attachment
   openQuestions: string[]
 }
 
@@ -262,6 +264,10 @@ export const workedMs = ({ startedAt, _workedMs, _resumedAt }: RoundCheckpoint):
 
 /** The folder of the project that it belongs to. */
 export const projectOf = ({ outDir }: { outDir?: string }): string | undefined => (outDir ? dirname(outDir) : undefined)
+
+/** What the user has given to work from, without a document that is itself to be changed. */
+export const sourcesOf = ({ attachments, _plan }: RoundCheckpoint): Attachment[] =>
+  attachments.filter(({ path }) => path !== _plan?.changes?.path)
 
 /** What it would begin anew with. */
 export const goalOf = (round: TeamRound): Goal => ({

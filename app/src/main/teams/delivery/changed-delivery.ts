@@ -64,7 +64,7 @@ export async function changeDelivery(
   return {
     path: isChanged ? path : previous,
     isChanged,
-    undone: [...idle.map(({ author }) => `${author} 的成果没有改动上一轮的交付文件`), ...refused.values()],
+    undone: [...idle.map(({ author }) => `${author} 的成果没有改动交付文件`), ...refused.values()],
     taken,
     notes,
   }

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { fileFingerprint } from '../../../system/file-version'
 import { statOf } from '../../../system/lenient-files'
-import type { TeamRound } from '../round'
+import type { TeamPlan, TeamRound } from '../round'
 import { copyTo } from './document'
 import { earlierVersion, stemOf } from './file-names'
 
@@ -16,6 +16,15 @@ export async function previousFile(round: TeamRound): Promise<string> {
   const restored = await copyTo(_earlierFile, join(outDir, basename(path)))
   round.prevHistory = { ...prevHistory, finalFile: restored }
   return restored
+}
+
+/** A document that the user has attached to have it changed counts as the last deliverable: a copy of it, for that matter. */
+export async function takeAttached(round: TeamRound, { changes }: TeamPlan): Promise<void> {
+  if (!changes || round.prevHistory?.finalFile) return
+  const { outDir, startedAt } = round
+  const finalFile = await copyTo(changes.path, join(outDir, changes.name))
+  const none = { id: '', userText: '', memberCount: 0, pmCalls: 0, tokens: 0 }
+  round.prevHistory = { ...none, status: 'done', finalFile, outDir, at: startedAt }
 }
 
 /** Before any member can change it. */

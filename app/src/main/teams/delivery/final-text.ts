@@ -69,7 +69,7 @@ export const unwrittenVerdict = (reason: string): Verdict => ({
 /** Nothing of what was asked for has come into the last deliverable. */
 export const unchangedVerdict = (path: string, reasons: readonly string[]): Verdict => ({
   ok: false,
-  text: `${heading('failed')}上一轮的交付文件保持不变：${path}${listSection('待跟进事项：', reasons)}`,
+  text: `${heading('failed')}交付文件保持不变：${path}${listSection('待跟进事项：', reasons)}`,
 })
 
 export const withNotes = ({ text, ...verdict }: Verdict, notes: readonly StepNote[] = []): Verdict => ({

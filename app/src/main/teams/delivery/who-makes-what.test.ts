@@ -129,6 +129,28 @@ test.each(Object.entries(edits))('one clause is changed %s, and all else stays',
 })
 
 test.each([
+  { changedAttachment: '全书.docx', text: changed(BOOK), tables: 1 },
+  { changedAttachment: null, text: changed(CHAPTERS.丙!), tables: 0 },
+])(
+  'an attached document is changed in a copy if the plan says so ($changedAttachment), also after a kill',
+  async row => {
+    const { changedAttachment, text, tables } = row
+    const team = await teamAtWork({ plan: planOf('丙', { changedAttachment }), 丙: STALLS })
+    const path = writeDocx(join(team.folder, '全书.docx'), BOOK, ['甲方（盖章）'])
+    const given = readFileSync(path)
+    await team.say('把 QW-100 的单价更新为 4600，交 Word 文件', { attachments: [{ path, name: '全书.docx' }] })
+    await team.hasAsked('丙')
+    await team.restart()
+    team.answers.丙 = [changed(CHAPTERS.丙!).join('\n')]
+    await team.say('继续')
+    const { finalFile } = await team.ended()
+    expect(paragraphsOf(finalFile!).filter(Boolean)).toEqual(text)
+    expect(withDocx(finalFile, 'show(len(d.tables))')).toBe(tables)
+    expect(readFileSync(path)).toEqual(given)
+  },
+)
+
+test.each([
   '已修改并保存',
   '第四章已删除。',
   'QW-100 单价已由 4200 改为 4600 元。',
@@ -138,7 +160,7 @@ test.each([
   Object.assign(team.answers, { plan: planOf('丙'), 丙: [answer], lines: linesOf('') })
   expect(await team.run('按意见修改')).toMatchObject({ status: 'failed', finalFile: team.book })
   expect(paragraphsOf(team.book).filter(Boolean)).toEqual(BOOK)
-  expect(team.chat()).toContain(`上一轮的交付文件保持不变：${team.book}`)
+  expect(team.chat()).toContain(`交付文件保持不变：${team.book}`)
 })
 
 test('scripts that save into the round’s folder lose no chapter, and who puts all together waits for the others', async () => {
@@ -386,5 +408,5 @@ test('a change that begins with a new contract changes the book, and its author 
   await team.decide(true)
   expect(await team.ended(2)).toMatchObject({ status: 'done', finalFile: team.book })
   expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK))
-  expect(team.chat()).not.toContain('没有改动上一轮的交付文件')
+  expect(team.chat()).not.toContain('没有改动交付文件')
 })

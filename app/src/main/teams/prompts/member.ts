@@ -3,7 +3,7 @@ import { signFor } from '../../../shared/handed-in'
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { DONE_OUTSIDE } from '../../tasks/texts/prior-rounds'
-import { goesIntoDocument, memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
+import { goesIntoDocument, memberName, type RoundCheckpoint, sourcesOf, type TeamAssignment } from '../round'
 import { handInRule, labelled, lines } from './lines'
 
 const deliverablesLine = ({ deliverables }: TeamAssignment) =>
@@ -86,6 +86,7 @@ interface Means {
 /** What binds most stands first. */
 export function memberRequest(work: MemberWork, means: Means = {}): string {
   const { round, assignment } = work
+  const changed = round._plan?.changes ? '用户要修改的文件' : '上一轮最终成果文件'
   const withRemark = (block: string | undefined, label: string, remark: string) =>
     block && lines(block, labelled(label, remark))
   return [
@@ -100,8 +101,8 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
     withRemark(
       labelled(
         goesIntoDocument(assignment)
-          ? '【上一轮最终成果文件（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】'
-          : '【上一轮最终成果文件（以其内容为依据，不要改动它）】',
+          ? `【${changed}（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】`
+          : `【${changed}（以其内容为依据，不要改动它）】`,
         round.prevHistory?.finalFile,
       ),
       '【本轮修改意见】',
@@ -116,7 +117,9 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
       `【用户总体要求】${round.userText}`,
       labelled(
         '【用户提供文件（必须基于这些文件生成，不得凭通用知识臆造内容）】',
-        round.attachments.map(({ path }) => path).join('；'),
+        sourcesOf(round)
+          .map(({ path }) => path)
+          .join('；'),
       ),
     ),
     labelled(`${DONE_OUTSIDE}\n`, work.doneOutside),
@@ -146,7 +149,7 @@ function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
     isTextOnly
       ? `请把成果的完整正文写在回复里：${handInRule(signFor(assignment.id), assignment.deliverables)}`
       : writeFilesLine(assignment.folder ?? round.outDir, assignment),
-    isTextOnly && namedFilesOf(work).length + round.attachments.length > 0 && TEXTS_FOLLOW,
+    isTextOnly && namedFilesOf(work).length + sourcesOf(round).length > 0 && TEXTS_FOLLOW,
     ...boundsLines(assignment),
     labelled('【备注】', assignment.note),
     assignment._correctionPrefix,
@@ -163,7 +166,7 @@ function formOf({ prevHistory }: RoundCheckpoint, { makes, contract }: TeamAssig
   if (makes === 'remarks') return '只交审核意见，不要改写或重新抄写文档。'
   if (makes === 'apart') return '交一份独立的新文件，不要改动其它文件。'
   if (prevHistory?.finalFile) {
-    return '可以直接修改上一轮最终成果文件本身，也可以只交出改动或新增的部分：软件会把它并入原文件，没有改动的内容保持不变。'
+    return '可以直接修改上面这份文件本身，也可以只交出改动或新增的部分：软件会把它并入原文件，没有改动的内容保持不变。'
   }
   return makes === 'whole'
     ? '交出包含全部章节、可以直接使用的整份文档，不得遗漏任何内容。'

@@ -31,15 +31,20 @@ interface Delivered {
   text: string
 }
 
-export const followUpRequest = (message: string, previous: TeamHistoryEntry, { headings, text }: Delivered): string =>
+export const followUpRequest = (
+  { userText, attachments }: RoundCheckpoint,
+  previous: TeamHistoryEntry,
+  { headings, text }: Delivered,
+): string =>
   lines(
-    `【用户本轮要求】${message}`,
+    `【用户本轮要求】${userText}`,
+    labelled('【用户本轮附件】', attachments.map(({ name }) => name).join('、')),
     `【上一轮${previous.status === 'stopped' ? '被中途停止' : '已完成'}的用户需求】${previous.userText ?? ''}`,
     `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
     labelled('【上一轮成果的各级标题】', headings.join('；')),
     labelled('【上一轮成果正文（供回答过程问题）】\n', beginningOf(text, QUOTED_CHARS)) ?? '',
     '请先判断用户本轮的消息属于下面哪一类。消息里提到的条款、附件、表格、编号或名称，先到上一轮成果里找：找得到就不是 new。',
-    '· new = 用户要的是另一件事，与上一轮的成果明显无关（例如：另一个项目或工地的文件、另一种文件）；会另写新文件，上一轮的文件保持不变。',
+    '· new = 用户要的是另一件事，与上一轮的成果明显无关（例如：另一个项目或工地的文件、另一种文件），或者要修改的是本轮附件，而不是上一轮的成果；会另写新文件，上一轮的文件保持不变。',
     '· question = 用户只是询问上一轮任务的过程或结果（例如：为什么这样做、某件事做对了没有、结果对不对）；直接回答即可，不要再拆解或派发。',
     '· modify = 用户要修改或纠正上一轮成果，或要以它为依据另做一份（摘要、翻译、汇报稿）；优先由你自己修改，只有某个子项确实需要某位成员的专门技能时，才把该成员写入 delegateTo。',
     '· memory = 用户要改变你的记忆规则或工作方式（例如：以后视频文案先给我审核；以后找图用关键词搜索、不用视觉识别）；' +
@@ -57,10 +62,10 @@ export const followUpRequest = (message: string, previous: TeamHistoryEntry, { h
     }),
   )
 
-const planTemplate = (isChange: boolean): string => `{
+const planTemplate = (isChange: boolean, hasAttachment: boolean): string => `{
   "plan": "整体分析与拆解思路",
   "pmFirst": null,
-  "memberFirst": null,
+  "memberFirst": null,${hasAttachment ? '\n  "changedAttachment": null,' : ''}
   "report": "给用户看的任务执行报告：调用哪些主业务Agent、先后顺序、各自与总计的预计耗时、关键交付物",
   "assignments": [${JSON.stringify({
     memberId: '名册里的成员 id',
@@ -100,6 +105,10 @@ const PLAN_RULES = lines(
 const CHANGES_RULE =
   '关于 changes（重要）：写明该成员改动上一轮交付文件的哪些地方，没有写到的地方软件会保持原样；要改动整份文件时填 ["全部"]，只新增内容时填 []。'
 
+const CHANGED_ATTACHMENT_RULE =
+  '关于 changedAttachment（重要）：只有当用户要的就是修改某个附件本身、交回改好的这份附件时，才填写它的文件名，软件会把各成员的改动并入它的副本；' +
+  '以附件为依据另写文件（方案、摘要、翻译、回复、审核意见等）时，必须为 null。'
+
 export const planRequest = (round: RoundCheckpoint): string =>
   lines(
     `【用户任务】${round.userText}`,
@@ -109,11 +118,16 @@ export const planRequest = (round: RoundCheckpoint): string =>
     '【经验指导】永久记忆里相同或类似任务的成功做法（包括经多轮修改后令用户满意的流程）可以用来指导方法；但每个子任务都必须以用户本次给出的' +
       '最新项目名称、文件和视频素材为准，先核对素材是否已更新，绝不照搬旧的文件路径或旧成品。',
     '返回 JSON 形如：',
-    planTemplate(round._modifyNote !== ''),
+    planTemplate(round._modifyNote !== '', mayChangeAttachment(round)),
     PLAN_RULES,
     round._modifyNote !== '' && CHANGES_RULE,
+    mayChangeAttachment(round) && CHANGED_ATTACHMENT_RULE,
     STOP_IS_AN_ANSWER,
   )
+
+/** A round that goes on with a deliverable changes that. */
+const mayChangeAttachment = ({ attachments, prevHistory }: RoundCheckpoint): boolean =>
+  attachments.length > 0 && !prevHistory?.finalFile
 
 const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): string =>
   lines(

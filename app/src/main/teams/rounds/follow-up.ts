@@ -111,7 +111,7 @@ const goingOnText = (path: string, { isUnclear }: FollowUpClass): string =>
 
 async function pmClassify(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<FollowUpClass> {
   try {
-    const body = followUpRequest(round.userText, previous, await readResult(previous.finalFile))
+    const body = followUpRequest(round, previous, await readResult(previous.finalFile))
     const { text } = await pmTask(context, round, { purpose: '需求分类', body })
     const { object, cut } = readObject(text, 'last')
     const reply = object ?? cut

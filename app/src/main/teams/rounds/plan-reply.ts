@@ -1,12 +1,14 @@
 /** The plan that a model has written, made sound: real members only, and a report that shows who waits for whom. */
 
 import { fieldsOf, isRecord } from '../../../shared/json'
+import type { Attachment } from '../../../shared/tasks'
 import type { TeamRecord } from '../../../shared/teams'
 import { type AskModel, type Choice, choiceIn, clearChoice, givenFor } from '../../../system/choices'
 import { inWords, itemAtPlace, type JsonObject, textsIn, withoutThoughts } from '../../../system/model-replies'
 import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
-import { cleanContractFileName } from '../delivery/file-names'
+import { isChangeable, isWorkbook } from '../../documents/file-kinds'
+import { cleanContractFileName, isNamedLike } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
 import { type Makes, memberName, type PlannedAssignment, type TeamPlan } from '../round'
 
@@ -43,7 +45,13 @@ export const unassignedIn = (team: TeamRecord, reply: JsonObject): string[] =>
     .map(entry => `「${inWords(entry.memberId) || '（未指明）'}」`)
 
 /** Its assignments may come out empty. */
-export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly string[] = []): TeamPlan {
+export function readPlan(
+  team: TeamRecord,
+  reply: JsonObject,
+  answered: readonly string[] = [],
+  attachments: readonly Attachment[] = [],
+): TeamPlan {
+  const changes = changedAttachment(reply, attachments)
   const { assignments, unclear } = readAssignments(team, reply)
   const openQuestions = [...unclear, ...openQuestionsOf(reply)].filter(question => !answered.includes(question))
   return {
@@ -51,12 +59,14 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
     report:
       (said(reply.report) || builtReport(team, said(reply.plan), assignments)) +
       takenForChapters(team, reply) +
+      (changes ? `\n\n本轮修改附件《${changes.name}》：改动写进它的副本，原文件保持不变。` : '') +
       openQuestionsSection(openQuestions) +
       `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
     assignments,
     pmFirst: readPmFirst(reply),
     memberFirst: readMemberFirst(team, reply),
     openQuestions,
+    ...(changes && { changes }),
   }
 }
 
@@ -88,6 +98,12 @@ function readAssignments(team: TeamRecord, reply: JsonObject) {
     if (whole.makes === 'whole' && whole.dependsOn.length === 0) whole.dependsOn = authorsFor(whole, assignments)
   }
   return { assignments, unclear }
+}
+
+function changedAttachment(reply: JsonObject, attachments: readonly Attachment[]): Attachment | undefined {
+  const names = fileNamesIn(reply.changedAttachment)
+  const mayChange = ({ path }: Attachment) => isChangeable(path) || isWorkbook(path)
+  return attachments.find(file => names.length === 1 && isNamedLike(names, file.name) && mayChange(file))
 }
 
 function readPmFirst({ pmFirst }: JsonObject): TeamPlan['pmFirst'] {

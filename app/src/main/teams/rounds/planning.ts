@@ -96,7 +96,7 @@ async function pmDecompose(
         `建议在「多Agent团队」里给项目经理换一个更稳的模型，或把任务描述拆小一点）。${quoted}`,
     )
   }
-  const plan = readPlan(team(), reply, answered)
+  const plan = readPlan(team(), reply, answered, isChange ? [] : round.attachments)
   if (plan.assignments.length === 0) throw new Error(`项目经理拆解出的子任务没有一条能对应到本群主业务Agent。${quoted}`)
   return plan
 }

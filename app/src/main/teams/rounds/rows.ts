@@ -23,7 +23,7 @@ const MAX_FOLLOWED = 10
 
 /** The rounds before this one that have worked on the same, by their rows. */
 const followedBy = ({ prevHistory }: Pick<RoundCheckpoint, 'prevHistory'>): string[] =>
-  prevHistory ? [prevHistory.id, ...(prevHistory.follows ?? [])].slice(0, MAX_FOLLOWED) : []
+  prevHistory?.id ? [prevHistory.id, ...(prevHistory.follows ?? [])].slice(0, MAX_FOLLOWED) : []
 
 /** All rounds that have worked on the goal, with this one. */
 export const roundsOnGoal = (round: RoundCheckpoint): string[] => [

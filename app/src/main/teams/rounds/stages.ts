@@ -4,7 +4,7 @@ import { errorText } from '../../../system/util'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { cleanupProcessFiles, postDeliverCheck } from '../delivery/clean-up'
-import { keepEarlier } from '../delivery/earlier-version'
+import { keepEarlier, takeAttached } from '../delivery/earlier-version'
 import { pmMergeFinal } from '../delivery/final-merge'
 import { detMergeFinal } from '../delivery/unreviewed-merge'
 import { labelled, lines } from '../prompts/lines'
@@ -20,6 +20,7 @@ import { runAssignmentsScheduled } from './scheduler'
 
 /** Leaves the round in the status that it ends with. */
 export async function executePlan(context: TeamContext, round: TeamRound, plan: TeamPlan, policy: TeamPolicy) {
+  await takeAttached(round, plan)
   await keepEarlier(round)
   if (plan.pmFirst?.task && !round._pmFirstFile && !(await pmRunFirst(context, round, plan.pmFirst))) {
     return endStopped(context, round, '前置成果未通过确认，本轮已停止（未派发主业务Agent）。')

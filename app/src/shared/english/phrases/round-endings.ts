@@ -36,10 +36,7 @@ export const roundEndings: MessageForms = {
     ['🔎 {name} 的审核意见：', '🔎 Remarks of {1}:'],
     ['以下文件未并入整体文档，请单独查看：{names}', 'These files are not part of the document: {1}'],
     ['{n}. {name} 没有交出文件：{names}', "{1}. {2} hasn't delivered these files: {3}"],
-    [
-      '{n}. {name} 的成果没有改动上一轮的交付文件',
-      "{1}. What {2} has made changes nothing in the last round's final file",
-    ],
+    ['{n}. {name} 的成果没有改动交付文件', '{1}. What {2} has made changes nothing in the final file'],
     [
       '{n}. {name} 交出的《{name}》没有并入交付文件：其中已有其他改动，而这种文件不能自动合并，请对照两份文件',
       '{1}. The final file already has other changes, and such files can\'t be merged. Please compare it with "{3}" by {2}.',
@@ -61,6 +58,12 @@ export const roundEndings: MessageForms = {
     ['💡 本次优化建议（执行时间 / 减少算力）：', '💡 How to save time and tokens:'],
     ['📎 本轮产出文件：', '📎 Files of this round:'],
     ['共 {n} 个文件，以上只列出 {n} 个，全部在：{rest}', '{1} files in all, of which {2} are listed. All are in {3}'],
+    ['交付文件保持不变：{name}', 'The final file stays as it is: {1}'],
+    // In chats that an earlier version has stored.
+    [
+      '{n}. {name} 的成果没有改动上一轮的交付文件',
+      "{1}. What {2} has made changes nothing in the last round's final file",
+    ],
     ['上一轮的交付文件保持不变：{name}', "The last round's final file stays as it is: {1}"],
     ['最终交付文件未能写入：{word}', 'The final file could not be written: {1}'],
     ['【兜底合并】没有可合并的 docx 成果（{why}）', 'Fallback merge: there are no Word files to merge ({1})'],

@@ -90,6 +90,10 @@ export const roundMessages: MessageForms = {
       '计划没有说清这些成员交出的是什么，先按文档的一章处理：{names}。',
       'The plan does not say clearly what these members make, so each counts as a chapter of the document: {1}.',
     ],
+    [
+      '本轮修改附件《{name}》：改动写进它的副本，原文件保持不变。',
+      'This round changes the attachment "{1}". The changes go into a copy, and your file stays as it is.',
+    ],
     ['【执行依赖关系】', 'Dependencies'],
     ['{n}. {name} —— 🔗 串联（依赖：{names} 的成果）', '{1}. {2} — 🔗 in sequence (builds on {3})'],
     ['{n}. {name} —— 🔗 串联（其成果被后续成员依赖）', '{1}. {2} — 🔗 in sequence (others build on it)'],
