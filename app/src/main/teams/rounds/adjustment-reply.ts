@@ -12,6 +12,8 @@ export interface Adjustment {
   correction: string
   /** As it has named them. */
   targets: string[]
+  /** Who is to take over their work. */
+  successor: string
 }
 
 const ACTION: Choice<'adjust' | 'question' | 'acknowledge'> = {
@@ -46,5 +48,6 @@ export async function readAdjustment(
     summary: reply ? wordsFor(reply, 'summary') : withoutThoughts(text).trim(),
     correction: textsIn(reply?.correction).join('\n'),
     targets: textsIn(reply?.targetMemberIds),
+    successor: textsIn(reply?.newMemberId).join(),
   }
 }

@@ -12,7 +12,7 @@ import { relayAnswerToManager, relayUserAdjustmentToManager } from '../managers/
 import { confirmationIn, declines, mayAsk, type Order } from '../orders'
 import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
-import { type Goal, isFromAnother, memberName, projectOf, type TeamRound, titleOf } from '../round'
+import { type Goal, isFromAnother, memberName, projectOf, type TeamAssignment, type TeamRound, titleOf } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { type Adjustment, readAdjustment } from './adjustment-reply'
@@ -21,6 +21,7 @@ import { decide } from './decisions'
 import { resolveMember } from './plan-reply'
 import { whereItIs } from './progress'
 import { stopRoundInternal } from './stopping'
+import { handOver } from './successor'
 
 export type SubmitAnswer =
   | { roundId: string; status: RoundStatus; adjust?: true }
@@ -225,20 +226,34 @@ const NOTED = '已收到并纳入跟进。'
  * ended what they do.
  */
 function adjusted(context: TeamContext, round: TeamRound, text: string, reply: Adjustment | undefined): string {
-  const { action, summary = '', correction = '', targets = [] } = reply ?? {}
+  const { action, summary = '', correction = '', targets = [], successor = '' } = reply ?? {}
   if (action === 'question' && mayAsk(text)) return summary || NOTED
   if (action === 'acknowledge') return NOTED
   const isClear = action === 'adjust'
-  const told = passOn(context, round, { correction: (isClear && correction) || text, targets, isUrgent: isClear })
+  const taken = isClear && successor ? handOver(context, round, { targets, successor }) : []
+  const told = passOn(context, round, {
+    correction: (isClear && correction) || text,
+    targets,
+    taken,
+    isUrgent: isClear,
+  })
   if (told.length === 0) return NOTED
   return isClear ? summary || NOTED : `没能确定要怎样调整，已把你的原话转告：${told.join('、')}。`
+}
+
+interface Correction {
+  correction: string
+  targets: readonly string[]
+  /** What another member than before is to do. Nobody else need hear of it. */
+  taken: readonly TeamAssignment[]
+  isUrgent: boolean
 }
 
 /** Answers the names of those who have been told. */
 function passOn(
   context: TeamContext,
   round: TeamRound,
-  { correction, targets, isUrgent }: { correction: string; targets: readonly string[]; isUrgent: boolean },
+  { correction, targets, taken, isUrgent }: Correction,
 ): string[] {
   // The status lines give names, so the model may well answer with those.
   const named = targets.map(target => resolveMember(teamOf(context, round), target)).filter(Boolean)
@@ -246,7 +261,8 @@ function passOn(
   const unfinished = meant.filter(({ status }) => status === 'pending' || status === 'running')
   // Everybody is meant where nobody is named, but finished work is opened again only where nobody else could do it.
   const finished = meant.filter(({ status, contract, aborted }) => status === 'done' && !contract && !aborted)
-  const told = named.length > 0 ? [...unfinished, ...finished] : unfinished.length > 0 ? unfinished : finished
+  const own = named.length > 0 ? [...unfinished, ...finished] : unfinished.length > 0 ? unfinished : finished
+  const told = taken.length > 0 ? taken : own
   for (const assignment of told) {
     if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, correction)
     else assignment.pendingCorrection = correction

@@ -21,7 +21,7 @@ export async function runAssignment(
   const { memberId } = assignment
   const team = teamOf(context, round)
   const member = memberOf(team, memberId)
-  const name = memberName(team, memberId)
+  const name = () => memberName(teamOf(context, round), assignment.memberId)
   const fail = (notice: string) => {
     Object.assign(assignment, { status: 'failed', failedReason: notice })
     systemSays(context, round, notice, { taskId: assignment.taskId ?? undefined })
@@ -36,11 +36,11 @@ export async function runAssignment(
     const { status } = await runWithRedos(context, round, member, assignment, policy)
     if (status !== 'timeout') return
     fail(
-      `@${name} 的任务超过 ${Math.round(memberTimeoutMs(round, policy) / 60_000)} 分钟仍未结束，已停止其执行程序。` +
+      `@${name()} 的任务超过 ${Math.round(memberTimeoutMs(round, policy) / 60_000)} 分钟仍未结束，已停止其执行程序。` +
         '（如需更长执行时间，可在「多Agent团队」编辑里调大「单个成员超时」；视频渲染/批量转换/大篇幅施组类长任务建议设 ≥ 90 分钟。）',
     )
   } catch (error) {
-    fail(`@${name} 执行过程中发生异常：${errorText(error)}`)
+    fail(`@${name()} 执行过程中发生异常：${errorText(error)}`)
     context.log(`主业务Agent执行异常: ${errorText(error)}`)
   } finally {
     assignment.finishedAt = Date.now()
@@ -57,7 +57,9 @@ export async function runWithRedos(
   policy: TeamPolicy,
 ): Promise<TaskEnd> {
   for (;;) {
-    const end = await runMemberTask(context, round, member, assignment, policy)
+    // Another may have taken over its work.
+    const worker = memberOf(teamOf(context, round), assignment.memberId) ?? member
+    const end = await runMemberTask(context, round, worker, assignment, policy)
     const isOver = round.stopped || assignment.aborted || end.status === 'timeout'
     if (assignment.pendingCorrection && !isOver) {
       if (beginRedo(context, round, assignment, policy)) continue
@@ -108,11 +110,11 @@ function beginRedo(context: TeamContext, round: TeamRound, assignment: TeamAssig
 /** Finished work that the user wants otherwise waits again, with all that was built on it. Answers whether any does. */
 export function reopenCorrected(context: TeamContext, round: TeamRound, policy: TeamPolicy): boolean {
   if (round.stopped) return false
-  const done = round.assignments.filter(({ status, contract, aborted }) => status === 'done' && !contract && !aborted)
-  const corrected = done.filter(({ pendingCorrection }) => pendingCorrection)
+  const over = round.assignments.filter(({ contract, aborted }) => !contract && !aborted)
+  const corrected = over.filter(({ pendingCorrection }) => pendingCorrection)
   for (const { memberId } of corrected) {
     const name = memberName(teamOf(context, round), memberId)
-    for (const other of done) {
+    for (const other of over) {
       if (!other.dependsOn.includes(memberId) || corrected.includes(other)) continue
       other.pendingCorrection = `「${name}」已按用户要求修改其成果，请把修改后的内容更新到你的成果里。`
       corrected.push(other)

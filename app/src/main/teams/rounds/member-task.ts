@@ -88,8 +88,9 @@ function startMemberTask(
   const kbEnabled = team.policy.kbEnabled === true
   const hasKnowledge = kbEnabled && (kbIds?.length ?? 0) > 0
   // Tasks may have been deleted since. One that goes on knows what it has done.
-  const earlier = assignment.taskId && safeGetTask(context, assignment.taskId) ? assignment.taskId : null
-  const doneOutside = earlier ? '' : doneBefore(context, round, member)
+  const before = assignment.taskId ? safeGetTask(context, assignment.taskId) : undefined
+  const earlier = before?.teamMemberId === member.id ? before.id : null
+  const doneOutside = earlier ? '' : doneBefore(context, round, member, assignment)
   const work = { team, round, member, assignment, dependencyFiles, hasKnowledge, doneOutside }
   const started = startTeamTask(context, {
     params: {
@@ -129,11 +130,11 @@ function dependencyFilesOf(round: TeamRound, assignment: TeamAssignment): string
 
 const DONE_TOKENS = 2000
 
-/** What the member has done for the same goal in other tasks. */
-function doneBefore({ deps }: TeamContext, round: TeamRound, { id }: TeamMember): string {
+/** What the member has done for the same goal in other tasks, and whoever had its work before. */
+function doneBefore({ deps }: TeamContext, round: TeamRound, { id }: TeamMember, { taskId }: TeamAssignment): string {
   const rounds = roundsOnGoal(round)
-  const isMeant = ({ teamRoundId, teamMemberId }: Pick<TaskRecord, 'teamRoundId' | 'teamMemberId'>) =>
-    teamMemberId === id && rounds.includes(teamRoundId ?? '')
+  const isMeant = (task: Pick<TaskRecord, 'id' | 'teamRoundId' | 'teamMemberId'>) =>
+    task.id === taskId || (task.teamMemberId === id && rounds.includes(task.teamRoundId ?? ''))
   return deps.run.outsideCalls(isMeant, DONE_TOKENS)
 }
 

@@ -41,12 +41,12 @@ const answerQuestion: Step = (context, _team, { order, said, round }) => {
   return !round._plan && declines(said.text) ? sayToRound(context, round, said) : undefined
 }
 
-const beginAnew: Step = (context, team, { round }) => {
+const beginAnew: Step = (context, team, { said, round }) => {
   if (round && isActive(round)) throw busyError(round)
   const isUnfinished = round?.status === 'interrupted' || round?.status === 'failed'
   const goal = context.heldGoals.get(team.id) ?? (isUnfinished ? goalOf(round) : undefined)
   if (round?.status === 'interrupted') abandon(context, round)
-  return goal && open(context, team.id, { ...goal, forceNew: true })
+  return goal && open(context, team.id, { ...goal, forceNew: true }, { said })
 }
 
 const goAhead: Step = (context, team, { order, said, round }) => {
@@ -59,7 +59,8 @@ const goAhead: Step = (context, team, { order, said, round }) => {
   const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
   if (last?.status !== 'stopped') return undefined
   const stopped = round && rowId(round) === last.id ? round : last
-  return open(context, team.id, { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) })
+  const goal = { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) }
+  return open(context, team.id, goal, { said })
 }
 
 const NEW_GOAL_WANTED = '好的。请把新任务的要求写在「新建任务：」后面发送。'

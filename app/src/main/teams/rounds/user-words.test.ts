@@ -287,6 +287,36 @@ test.each(['按原要求执行', '继续执行', '再加一页附录'])(
   },
 )
 
+test.each<[string, Answer]>([
+  ['is still at work', STALLS],
+  ['has failed', REFUSES],
+])('what a member that %s was to do is done by another, if the user wants that', async (_state, answer) => {
+  const { promise: isTold, resolve: tell } = Promise.withResolvers<void>()
+  const team = await teamAtWork({
+    plan: planOf('甲 乙<甲 丁'),
+    甲: answer,
+    丁: () => isTold.then(() => saves('丁.md', '丁写的正文')),
+    adjust: json({
+      action: 'adjust',
+      summary: '改由丙来写',
+      targetMemberIds: ['甲'],
+      newMemberId: '丙',
+      correction: '由你来写',
+    }),
+  })
+  await team.sayUntil('甲', GOAL)
+  await team.hasAsked('丁')
+  if (answer === REFUSES) await expect.poll(team.chat).toContain('@乙 的前置成员未成功完成')
+  await team.say('换个人做')
+  await expect.poll(team.chat).toContain('过程调整：改由丙来写')
+  tell()
+  const { status, finalFile } = await team.ended()
+  expect([status, readFileSync(finalFile!, 'utf8')]).toEqual(['done', '丙写的正文\n\n乙写的正文\n\n丁写的正文\n'])
+  expect(team.askedOf('甲')).toHaveLength(1)
+  expect(team.askedOf('丙')[0]!.text).toMatch(/写甲章[\s\S]*由你来写/)
+  expect(team.askedOf('乙')[0]!.text).toContain('丙.md')
+})
+
 test('a goal in another project begins anew, and no model reads the first project’s text', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: handsIn('起诉金额是三百万的秘密') })
   const first = await team.run('写起诉状')
