@@ -31,6 +31,11 @@ test.each([
   expect(lossIn(TEXT, now, wish)).toBe(loss)
 })
 
+test('a text of as many lines is no version of another, whatever its wish', () => {
+  const other = '第一章 概述\n采购水泵两台。\n交货地点：滨江路 18 号。'
+  expect(lossIn('第二章 验收\n到货后七日内验收。\n不合格的三日内更换。', other, '')).toBe('more')
+})
+
 test('of two lines that are the same, one is gone', () => {
   expect(lossIn(`${TEXT}\n盖章：\n盖章：`, `${TEXT}\n盖章：`, '')).toBe('more')
 })

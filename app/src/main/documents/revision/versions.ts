@@ -18,10 +18,13 @@ export function lossIn(earlier: string, now: string, wish: string): Loss {
   const [old, version] = [linesIn(withEnds(earlier)), linesIn(withEnds(now))]
   const { reworded, removed } = planOf(old, version, new Wish(wish, old))
   const found = new Set(matchLines(old.map(spokenOf), version.map(spokenOf)).values())
+  // Where only its ends are the same, it is another text, and none of its lines is another wording.
+  if (found.size <= ENDS) return 'more'
   return old.every((_line, at) => found.has(at) || reworded.has(at) || removed.has(at)) ? 'little' : 'more'
 }
 
 /** Lines that both have: what is new before the first known line stands in the place of what stood there. */
+const ENDS = 2
 const withEnds = (text: string): string => `＜ beginning ＞\n${text}\n＜ end ＞`
 
 /** As often as they stood there: two similar tables may share their heading. */

@@ -47,7 +47,9 @@ export async function bringIn(
   if (changes > 0) await replaceFileLater(path, createReadStream(changed))
   const outcome = { changes, unplaced, kept, known }
   const isClear = unplaced.length + kept.length === 0
-  if (!file || origin !== 'edited' || !isClear || (await hasLost(earlier, file, wish))) return outcome
+  // Whatever the platform writes has the same styles, and a new chapter isn't the document with other looks.
+  const isEdited = origin === 'edited' && 2 * known >= 1
+  if (!file || !isEdited || !isClear || (await hasLost(earlier, file, wish))) return outcome
   // Its looks may be the whole change.
   await replaceFileLater(path, createReadStream(file))
   return { ...outcome, changes: Math.max(1, changes) }

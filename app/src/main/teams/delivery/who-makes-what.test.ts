@@ -128,6 +128,18 @@ test.each(Object.entries(edits))('one clause is changed %s, and all else stays',
   expect(team.chat()).not.toContain('❌')
 })
 
+test('a chapter that another member adds to a document of one chapter takes nothing away', async () => {
+  const team = await teamAtWork({ plan: planOf('乙'), 乙: [CHAPTERS.乙!.join('\n\n')] })
+  const { finalFile } = await team.run('写一份说明，输出 Word')
+  Object.assign(team.answers, {
+    classify: json({ type: 'modify', instruction: '修改：补上第一章' }),
+    plan: planOf('甲', {}, { 甲: { changes: [], deliverables: ['第一章.docx'] } }),
+    甲: [CHAPTERS.甲!.join('\n\n')],
+  })
+  await team.run('换个人把第一章补上')
+  expect(paragraphsOf(finalFile!).filter(Boolean).sort()).toEqual([...CHAPTERS.甲!, ...CHAPTERS.乙!].sort())
+})
+
 test.each([
   { changedAttachment: '全书.docx', text: changed(BOOK), tables: 1 },
   { changedAttachment: null, text: changed(CHAPTERS.丙!), tables: 0 },
