@@ -81,6 +81,8 @@ function placeAlone(both: Compared, wish: Wish, first: number): number | undefin
   const previous = number ? both.old.findLastIndex(line => isNext(line.number, number)) : -1
   // A clause that goes on counting is one of the text's own.
   if (previous >= 0) return endOf(previous)
+  const following = number ? both.old.findIndex(line => isNext(number, line.number)) : -1
+  if (following >= 0) return following - 1
   if (!wish.isMore) return both.isAnchored ? endOfText(lines) : undefined
   const section = named.findLast(({ head }) => lines[head]!.level > 0) ?? (named.length === 1 ? named[0] : undefined)
   if (section) return (wish.isBefore ? section.head : section.end) - 1

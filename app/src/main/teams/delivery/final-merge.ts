@@ -24,6 +24,7 @@ import {
   besideSection,
   type FinalDelivery,
   filesSection,
+  nothingDoneVerdict,
   unchangedVerdict,
   unwrittenVerdict,
   type Verdict,
@@ -57,6 +58,10 @@ export async function pmMergeFinal(context: TeamContext, round: TeamRound): Prom
     return deliver(() => handOverFile(context, round, beside))
   }
   if (!isShort(parts)) return deliver(() => joinChapters(context, round, parts, beside))
+  // Whatever a model makes of nothing, it isn't the team's work.
+  if (done.length === 0) {
+    return deliver(async () => ({ verdict: nothingDoneVerdict(unfinishedOf(context, round)), beside }))
+  }
   const merged = await askToMerge(context, round, works, [...parts.chapters, ...beside.remarks])
   return deliver(() => writeMerged(context, round, parts, merged, beside))
 }
@@ -140,8 +145,6 @@ async function writeMerged(
   { text: merged, verdictOn }: Merged,
   beside: Beside,
 ): Promise<Result> {
-  // Whatever the model makes of nothing, it isn't the team's work.
-  if (!round.assignments.some(({ status }) => status === 'done')) return { verdict: verdictOn(undefined), beside }
   const texts = parts.chapters.map(({ text }) => text)
   const isComplete = merged !== '' && holdsAllOf(texts, merged)
   if (!isComplete && merged !== '' && texts.length > 1) {

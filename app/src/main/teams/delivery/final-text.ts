@@ -66,6 +66,11 @@ export const unwrittenVerdict = (reason: string): Verdict => ({
   text: `${heading('failed')}最终交付文件未能写入：${reason}`,
 })
 
+export const nothingDoneVerdict = (reasons: readonly string[]): Verdict => ({
+  ok: false,
+  text: `${heading('failed')}没有成员交出成果。${listSection('待跟进事项：', reasons)}`,
+})
+
 /** Nothing of what was asked for has come into the last deliverable. */
 export const unchangedVerdict = (path: string, reasons: readonly string[]): Verdict => ({
   ok: false,

@@ -76,8 +76,7 @@ async function judged(context: TeamContext, round: TeamRound, body: string): Pro
 export interface Merged {
   /** Empty where the manager has written none. */
   text: string
-  /** Without a document the round has failed. */
-  verdictOn(document: WrittenDocument | undefined): Verdict
+  verdictOn(document: WrittenDocument): Verdict
 }
 
 /** Fails when the call does. */
@@ -107,8 +106,8 @@ export async function askToMerge(
     text,
     verdictOn: document =>
       reviewText({
-        judgement: document ? judgement : { ...judgement, verdict: 'failed' },
-        path: document?.path,
+        judgement,
+        path: document.path,
         unfinished: [...failedIn(context, round), ...lackingIn(document)],
       }),
   }
@@ -138,5 +137,5 @@ const namesOf = (context: TeamContext, round: TeamRound, statuses: readonly stri
     return missing ? `${name} 没有交出文件：${missing}` : []
   })
 
-const lackingIn = (document: WrittenDocument | undefined): string[] =>
-  document?.isTextOnly ? ['最终文档里没有图片，图片请见各成员的文件'] : []
+const lackingIn = (document: WrittenDocument): string[] =>
+  document.isTextOnly ? ['最终文档里没有图片，图片请见各成员的文件'] : []

@@ -137,7 +137,7 @@ test('a chapter that another member adds to a document of one chapter takes noth
     甲: [CHAPTERS.甲!.join('\n\n')],
   })
   await team.run('换个人把第一章补上')
-  expect(paragraphsOf(finalFile!).filter(Boolean).sort()).toEqual([...CHAPTERS.甲!, ...CHAPTERS.乙!].sort())
+  expect(paragraphsOf(finalFile!).filter(Boolean)).toEqual([...CHAPTERS.甲!, ...CHAPTERS.乙!])
 })
 
 test.each([

@@ -19,6 +19,7 @@ import { isElsewhere } from '../rounds/adjustment'
 import { previousRound } from '../rounds/follow-up'
 import { resultInWords } from '../rounds/last-result'
 import { historyOf } from '../rounds/opening'
+import { bareName } from '../rounds/plan-reply'
 import { findTeam } from '../team-store'
 
 const MANAGER_TASK_TIMEOUT_MS = 600_000
@@ -245,7 +246,7 @@ export function normalizeManagerDispatches(
     const task = inWords(item.task)
     const named = inWords(item.teamId) || inWords(item.teamName)
     if (!task) continue
-    const team = teamNamed(candidates, named)
+    const team = teamNamed(candidates, named) ?? teamNamed(candidates, bareName(named))
     if (team) {
       const { tasks, basis } = parts.get(team) ?? { tasks: new Set(), basis: 'new' }
       parts.set(team, {

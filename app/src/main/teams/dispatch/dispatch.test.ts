@@ -375,7 +375,7 @@ test('each part of a goal reaches a team or is named, and a second goal waits fo
       mode: 'direct',
       dispatches: [
         { teamId: '一', task: '写停水通知' },
-        { teamId: '一', task: '写停电通知' },
+        { teamId: '「一」（经理一）', task: '写停电通知' },
         { teamId: '财务组', task: '算造价' },
       ],
     }),

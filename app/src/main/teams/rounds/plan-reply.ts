@@ -19,10 +19,14 @@ export const isPlan = (reply: JsonObject | null): reply is JsonObject => reply !
 
 export const openQuestionsOf = (reply: JsonObject): string[] => textsIn(reply.openQuestions).slice(0, 20)
 
+/** Without what models put around a name: "@甲", "「乙」（造价）". */
+export const bareName = (said: string): string =>
+  said.replace(/[（(].*$/s, '').replace(/^[@\s「『【“"]+|(?<![\s」』】”"])[\s」』】”"]+$/g, '')
+
 /** Models name members by id, by name or by their agent's name, with more around it. Empty for one that the team doesn't have. */
 export function resolveMember({ members }: TeamRecord, reference: unknown): string {
   const said = inWords(reference)
-  const bare = said.replace(/[（(].*$/s, '').replace(/^[@\s「『【“"]+|(?<![\s」』】”"])[\s」』】”"]+$/g, '')
+  const bare = bareName(said)
   for (const key of [said, bare]) {
     const named = members.findLast(({ name, agentName }) => key !== '' && (name === key || agentName === key))
     const member = members.find(({ id }) => id === key) ?? named

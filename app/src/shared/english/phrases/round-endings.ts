@@ -58,6 +58,7 @@ export const roundEndings: MessageForms = {
     ['💡 本次优化建议（执行时间 / 减少算力）：', '💡 How to save time and tokens:'],
     ['📎 本轮产出文件：', '📎 Files of this round:'],
     ['共 {n} 个文件，以上只列出 {n} 个，全部在：{rest}', '{1} files in all, of which {2} are listed. All are in {3}'],
+    ['没有成员交出成果。', 'No member has delivered anything.'],
     ['交付文件保持不变：{name}', 'The final file stays as it is: {1}'],
     // In chats that an earlier version has stored.
     [
