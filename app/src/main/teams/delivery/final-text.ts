@@ -37,7 +37,7 @@ const heading = (verdict: Outcome) => `【最终复核 · ${LABELS[verdict]}】\
 
 interface Reviewed {
   judgement: Judgement
-  path: string | undefined
+  path: string
   /** Members that have failed or were passed over. */
   unfinished: readonly string[]
   /** Not everything that was asked for is in the document. */
@@ -48,13 +48,13 @@ interface Reviewed {
 export function reviewText({ judgement, path, unfinished, isDoubtful }: Reviewed): Verdict {
   const { fields, summary, verdict: said = 'delivered' } = judgement
   const verdict = said === 'delivered' && (unfinished.length > 0 || isDoubtful) ? 'partial' : said
-  const whereabouts = path && `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
+  const whereabouts = `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
   const whole = verdict === 'delivered' ? '✅ 总体任务完成。' : ''
   const openItems = textsIn(fields?.openItems)
   const text =
     heading(verdict) +
     summary +
-    (verdict !== 'failed' && whereabouts ? `\n\n${whole}${whereabouts}` : '') +
+    (verdict !== 'failed' ? `\n\n${whole}${whereabouts}` : '') +
     listSection('待跟进事项：', [...unfinished, ...openItems]) +
     listSection('建议后续：', textsIn(fields?.nextSteps)) +
     listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(fields?.optimization))

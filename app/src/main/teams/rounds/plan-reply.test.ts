@@ -32,6 +32,20 @@ test.each<[unknown, string[]]>([
   expect(plan.openQuestions).toEqual([])
 })
 
+test.each<[unknown, string | undefined, number]>([
+  [null, undefined, 0],
+  ['无', undefined, 0],
+  ['《合同.docx》（修改）', '合同.docx', 0],
+  ['合同.docx（修改）', '合同.docx', 0],
+  ['D:\\资料\\合同.docx', '合同.docx', 0],
+  ['照片.png', undefined, 0],
+  [['合同.docx', '报价.xlsx'], '合同.docx', 1],
+])('that %j is to be changed means %s', (changedAttachment, name, questions) => {
+  const attachments = ['合同.docx', '报价.xlsx', '照片.png'].map(file => ({ name: file, path: `/a/${file}` }))
+  const plan = readPlan(TEAM, { assignments: { memberId: '甲', task: '改' }, changedAttachment }, [], attachments)
+  expect([plan.changes?.name, plan.openQuestions.length]).toEqual([name, questions])
+})
+
 test('a plan of one assignment needs no lists; who waits for somebody unknown is asked about', () => {
   const assignments = {
     memberId: '甲',

@@ -55,8 +55,12 @@ export function readPlan(
   answered: readonly string[] = [],
   attachments: readonly Attachment[] = [],
 ): TeamPlan {
-  const changes = changedAttachment(reply, attachments)
+  const [changes, ...others] = changedAttachments(reply, attachments)
   const { assignments, unclear } = readAssignments(team, reply)
+  if (changes && others.length > 0) {
+    const names = [changes, ...others].map(({ name }) => name).join('、')
+    unclear.push(`要修改的附件不止一份（${names}），一轮只能改好一份：先改哪一份？`)
+  }
   const openQuestions = [...unclear, ...openQuestionsOf(reply)].filter(question => !answered.includes(question))
   return {
     plan: said(reply.plan) || '（未给出整体说明）',
@@ -104,10 +108,9 @@ function readAssignments(team: TeamRecord, reply: JsonObject) {
   return { assignments, unclear }
 }
 
-function changedAttachment(reply: JsonObject, attachments: readonly Attachment[]): Attachment | undefined {
-  const names = fileNamesIn(reply.changedAttachment)
-  const mayChange = ({ path }: Attachment) => isChangeable(path) || isWorkbook(path)
-  return attachments.find(file => names.length === 1 && isNamedLike(names, file.name) && mayChange(file))
+function changedAttachments(reply: JsonObject, attachments: readonly Attachment[]): Attachment[] {
+  const names = fileNamesIn(reply.changedAttachment).map(name => name.replace(/[《》「」“”"]/g, ''))
+  return attachments.filter(({ name, path }) => isNamedLike(names, name) && (isChangeable(path) || isWorkbook(path)))
 }
 
 function readPmFirst({ pmFirst }: JsonObject): TeamPlan['pmFirst'] {

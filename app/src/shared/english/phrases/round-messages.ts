@@ -87,6 +87,10 @@ export const roundMessages: MessageForms = {
       '{1}. "{2}" is no member of this team who can work now, so nobody does this: {3}. Who should, or is it dropped?',
     ],
     [
+      '{n}. 要修改的附件不止一份（{names}），一轮只能改好一份：先改哪一份？',
+      '{1}. There are several attachments to change ({2}), and a round changes one. Which one first?',
+    ],
+    [
       '计划没有说清这些成员交出的是什么，先按文档的一章处理：{names}。',
       'The plan does not say clearly what these members make, so each counts as a chapter of the document: {1}.',
     ],
