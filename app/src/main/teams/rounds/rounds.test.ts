@@ -111,7 +111,9 @@ test('progress costs no request; an adjustment redoes its target in the same tas
   team.services().teams.stopMember(team.id, team.memberId('乙'))
   await team.ended()
   expect(team.askedOf('甲')).toHaveLength(2)
-  expect(team.askedOf('merge')[0]!.text).toContain('甲 未完成（stopped）；乙 未完成（stopped）')
+  // Nobody reviews what isn't there.
+  expect(team.askedOf('merge')).toEqual([])
+  expect(team.chat()).toContain('没有成员交出成果。\n\n待跟进事项：\n1. 甲 未完成（stopped）\n2. 乙 未完成（stopped）')
 })
 
 test.each(['plan', 'pmFirst', '甲?', '甲', 'contractReview', '乙', 'merge'])(

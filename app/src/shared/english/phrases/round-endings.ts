@@ -53,6 +53,7 @@ export const roundEndings: MessageForms = {
       "{1}. {2} has failed: asked once more, it still hasn't delivered {3}, and only answered: {4}",
     ],
     ['{n}. {name} 未完成（failed）：{word}', '{1}. {2} has failed: {3}'],
+    ['{n}. {name} 未完成（stopped）', '{1}. {2} was stopped'],
     ['{n}. {name} 未完成（skipped）', '{1}. {2} was skipped'],
     ['建议后续：', 'Next steps:'],
     ['💡 本次优化建议（执行时间 / 减少算力）：', '💡 How to save time and tokens:'],
