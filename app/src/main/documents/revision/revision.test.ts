@@ -769,3 +769,14 @@ test.each([
   expect(content).toBe(MINUTES.replace('参会人：张三、李四', isKept ? '$&\n\n参会人：王五' : '参会人：王五'))
   expect(kept).toEqual(isKept ? ['参会人：张三、李四'] : [])
 })
+
+test.each([
+  '# 水泵报价\n\nQW-100单价4200元，现货三日内发出。\n',
+  '# 报价\n\n## 交货\n\n- 定制产品四十五日内发出。\n- 现货三日内发出。\n\n含税。\n',
+  'Pumps from 4200 yuan, in three days.\n',
+])('a version that is all that is to be left takes the place of the text: %j', version => {
+  const { content, unplaced, kept } = changedText(MARKDOWN, version, { words: '再短一点', isWhole: true })
+  // A line keeps the form of the one that it replaces.
+  const wordsIn = (text: string) => text.split('\n').flatMap(line => line.replace(/^[-# ]+/, '') || [])
+  expect([wordsIn(content), unplaced, kept]).toEqual([wordsIn(version), [], []])
+})

@@ -190,6 +190,37 @@ test.each([
   expect([paragraphsOf(file), paragraphsOf(join(projectDir, '合同（新）.docx'))]).toEqual([given, answer])
 })
 
+const REPORT = [
+  ...['# 安全检查报告', '## 一、检查情况', '3月5日检查了三号楼工地，发现临边防护缺失两处。', '配电箱未上锁。'],
+  ...[
+    '## 二、整改要求',
+    '3月10日前补齐防护，由张三负责。',
+    '配电箱当日上锁，由李四负责。',
+    '## 三、结论',
+    '复查合格方可施工。',
+  ],
+]
+const SHORTER = [
+  ...['# 安全检查报告', '## 一、检查情况', '三号楼临边防护缺失两处，配电箱未上锁。'],
+  ...['## 二、整改要求', '3月10日前补齐防护（张三），配电箱当日上锁（李四）。'],
+]
+
+test.each([
+  ['replace', true],
+  ['neither', false],
+])(
+  'a document that was written anew, and shorter, is that text alone only if it takes its place: %s',
+  async (part, isAll) => {
+    const replies = [SHORTER.join('\n\n'), 'change', '1-9', 'yes', part]
+    await using server = await startModelServer(({ index }) => [replies[index]!])
+    const path = join(scratchDir(), '报告.md')
+    writeFileSync(path, REPORT.join('\n\n'))
+    await taskRunner(server).finish({ message: '再短一点', attachments: [{ name: '报告.md', path }] })
+    const lines = readFileSync(path, 'utf8').split('\n').filter(Boolean)
+    expect([lines.join() === SHORTER.join(), lines.includes('配电箱未上锁。')]).toEqual([isAll, !isAll])
+  },
+)
+
 test('notes become a table that Excel opens, and later rounds add to it', async () => {
   const replies = [
     `好的：\n\n${asMarkdown(ROWS.slice(0, 2))}`,

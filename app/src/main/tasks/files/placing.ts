@@ -17,7 +17,7 @@ import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
 import { bodyOf, noteTemplate, noteVersion } from './versions'
-import { type Asked, isToGo } from './what-is-meant'
+import { type Asked, isReplacement, isToGo } from './what-is-meant'
 
 /** What the work on a step's documents needs. */
 export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
@@ -71,9 +71,10 @@ async function copyTo(file: string, folder: string, name: string): Promise<strin
 /** New text alone finds a place only as an addition. */
 export const forMore = (words: string): Change['wish'] => ({ words, places: [] })
 
-const withAll = (wish: Change['wish']): Change['wish'] => ({
+const withAll = (wish: Change['wish'], isWhole?: true): Change['wish'] => ({
   ...(typeof wish === 'string' ? { words: wish } : wish),
   isAll: true,
+  ...(isWhole && { isWhole }),
 })
 
 interface Wanted extends Omit<Change, 'file'> {
@@ -102,7 +103,12 @@ export async function changeDocument(
     await using less = isLess
       ? await changedCopy(path, { ...change, wish: withAll(change.wish) }, limitsFor(step))
       : null
-    const changed = less ?? first
+    // A text that was written anew finds no place line by line.
+    const isAnew = less && less.kept.length + less.unplaced.length > 0 && (await isWholeText(asked!, path, change))
+    await using whole = isAnew
+      ? await changedCopy(path, { ...change, wish: withAll(change.wish, true) }, limitsFor(step))
+      : null
+    const changed = whole ?? less ?? first
     const sizeBefore = (await statOf(path))?.size
     // A version that was written over it has lost what is kept.
     const isLacking = change.file !== undefined && change.file !== path && changed.kept.length > 0
@@ -117,6 +123,13 @@ export async function changeDocument(
     const why = step.abortController?.signal.aborted ? 'stopped' : otherwise
     return [{ kind: 'not-changed', path, at: await keepText(place, path, change), why }]
   }
+}
+
+/** It begins as the document does, and is to take its place. */
+async function isWholeText(asked: Asked, path: string, { file = path, version }: Wanted): Promise<boolean> {
+  const text = 'text' in version ? version.text : typeof version.file === 'string' ? await bodyOf(version.file) : ''
+  const beginningOf = (lines: string) => /\p{L}.*/u.exec(lines)?.[0].replace(/[^\p{L}\p{N}]/gu, '')
+  return beginningOf(text) === beginningOf(await bodyOf(file)) && isReplacement(asked, basename(path), text)
 }
 
 /** Then the new text can't be kept either. */
