@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Choice, choiceIn, clearChoice, YES_OR_NO } from './choices'
+import { answeredChoice, type Choice, choiceIn, clearChoice, YES_OR_NO } from './choices'
 
 const VERDICT: Choice<'delivered' | 'partial' | 'failed'> = {
   field: 'verdict|结论',
@@ -24,6 +24,20 @@ test.each([
   ['', undefined],
 ])('a verdict given as "%s" is %s', (given, word) => {
   expect(choiceIn(given, VERDICT.words)).toBe(word)
+})
+
+test.each([
+  ['这份交付是 partial。', 'partial'],
+  ['我选择“partial”', 'partial'],
+  ['The answer is **partial**.', 'partial'],
+  ['partial\n\n理由：第三章没有写。', 'partial'],
+  ['不是 delivered，是 partial', 'partial'],
+  ['不是 delivered', undefined],
+  ['It is not delivered.', undefined],
+  ['是 delivered 还是 partial？', undefined],
+  ['很难说\n要看第三章', undefined],
+])('asked for one word, "%s" says %s', (answer, word) => {
+  expect(answeredChoice(answer, VERDICT)).toBe(word)
 })
 
 test.each(['!=', '!= （不等于）', 'not equals!'])('the "!" of a comparison parts nothing: %s', given => {

@@ -129,10 +129,16 @@ function questionFor<Word extends string>(given: unknown, { field, words }: Choi
   return `你的回复里，${problem}。请只回答下面其中一个词，不要写别的：${offered.join('、')}`
 }
 
-/** Of an answer to such a question. Who thinks aloud says the word last. */
+/** "这段回答是 done" says the word, and "不是 done" doesn't. */
+const BEFORE_WORD = /(?<![不非没还])(?:是|为|选择?|属于|\bis\s)\s*(?=["“「*`_]*[a-z])/gi
+
+/** Of an answer to such a question. Who thinks aloud says the word last, and who gives a reason behind it, first. */
 export function answeredChoice<Word extends string>(answer: string, choice: Choice<Word>): Word | undefined {
   const { object } = readObject(answer, 'last')
   if (object) return choiceIn(givenFor(object, choice) ?? Object.values(object)[0], choice.words)
-  const lines = withoutThoughts(answer).trim().split('\n')
-  return choiceIn(lines.at(-1), choice.words)
+  const lines = withoutThoughts(answer).trim().replace(BEFORE_WORD, '：').split('\n')
+  return (
+    choiceIn(lines.at(-1), choice.words) ??
+    (isBare(lines[0], choice.words) ? choiceIn(lines[0], choice.words) : undefined)
+  )
 }
