@@ -220,8 +220,9 @@ async function documentToAddTo(work: AnsweredWork, documents: readonly KnownDocu
   const isAsking = [place.wish, answer].some(text => /[?？]\s*$/.test(text))
   if (!document || !step.isTextOnly || isAsking) return undefined
   if (asksForFile(place.wish)) return document
-  const isLess = answer.length < document.text.length
-  return isLess && isNewText(await trialOf(work, document, answer)) ? document : undefined
+  if (answer.length >= document.text.length) return undefined
+  const { changes, unplaced } = await trialOf(work, document, answer)
+  return changes + unplaced.length > 0 ? document : undefined
 }
 
 async function workInAs(meant: Meant | undefined, work: AnsweredWork, document: KnownDocument, text: string) {

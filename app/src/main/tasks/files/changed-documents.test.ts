@@ -57,6 +57,7 @@ const saved = (content: string): Reply => callTools(['save_file', { path: '合�
 test.each([
   ['pairs of passages', ['【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。【完】'], []],
   ['the clause alone', ['第二条 乙方应在三十日内交货。'], []],
+  ['the clause, behind a first try,', ['先写：第二条 三十日。不对，要写全。\n\n第二条 乙方应在三十日内交货。'], []],
   ['the whole text', [`好的，以下是修改后的全文：\n\n${changed.join('\n\n')}`], []],
   [
     'the whole text, behind what was found,',

@@ -125,8 +125,10 @@ interface Means {
 }
 
 function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, compose }: Means): Promise<string> {
-  const { round, step, connection, before, begun } = work
+  const { round, step, position, connection, before, begun } = work
   const { task, outDir } = round
+  // The steps before it hand on what they have found.
+  const isLast = position === round.plans.length - 1
   if (begun) runner.context.pushStepEvent(step, task, deltaEvent('text-delta', begun))
   if (!connection?.standalone) {
     const { instruction, fullUser } = texts
@@ -139,7 +141,7 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     ...texts,
     recompose: compose,
     begun,
-    reminder: tools.files && wantsFile(task) ? FILE_REMINDER : undefined,
+    reminder: isLast && tools.files && wantsFile(task) ? FILE_REMINDER : undefined,
     tools,
     workDir: outDir,
     document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
