@@ -96,7 +96,7 @@ function named(reply: string, cutFiles: string[]): string {
 }
 
 /** Answers how many were written. */
-async function writeBlocks({ session, push }: Attempt, blocks: FileBlock[]): Promise<number> {
+export async function writeBlocks({ session, push }: Attempt, blocks: FileBlock[]): Promise<number> {
   let written = 0
   for (const { rel, content, isCut } of blocks) {
     const saved = await execSaveFile({ path: join(session.dir, rel), content }, session, isCut)

@@ -230,6 +230,16 @@ test('after thirty rounds the folder is validated as it is', async () => {
   expect(told('delta').at(-1)!.text).toMatch(/第 30 轮工具调用（共执行 30 次.*\n\n（模型最后说明：再存）$/)
 })
 
+test('a model that can call no functions writes its skill into its answer', async () => {
+  const { finish, dir, requests } = await direct(({ index }) =>
+    index === 0
+      ? `以下是技能：\n\`\`\`markdown\n${skillText('demo')}\n\`\`\``
+      : `好的：\n###FILE: SKILL.md\n${skillText('demo')}\n###END\n###FILE: scripts/a.py\nprint(1)\n###END`,
+  )
+  expect(await finish()).toMatchObject({ ok: true, name: 'demo', scriptCount: 1 })
+  expect([requests.length, readFileSync(join(dir, 'scripts', 'a.py'), 'utf8').trim()]).toEqual([2, 'print(1)'])
+})
+
 test('a skill gets no template that nothing opens, and no script that makes such files', async () => {
   const fake = 'open("周报.docx", "w").write("本周")'
   const { finish, requests } = await direct(({ index }, dir) =>

@@ -13,8 +13,10 @@ import { busyNews, inSeconds, untilReached } from '../../connections/chat-models
 import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { describeNetworkFailure } from '../../model-loop/step-run'
+import { writeBlocks } from './backend-loop'
 import { askForRest, buildSystemPrompt } from './brief'
 import { execRunScript, execSaveFile, hasContent, offeredFunctions } from './executors'
+import { parseFileBlocks } from './file-blocks'
 import { shortcomingsOf } from './output-folder'
 import type { Attempt } from './session'
 
@@ -26,6 +28,9 @@ const [MOST_CONTINUATIONS, MOST_REMINDERS] = [3, 2]
 
 const GO_ON_WORKING =
   '你的回答达到单次输出上限而中断，已写出的内容都已保留。请接着完成：用 save_file 写出尚缺的文件，较长的文件可分几次写（之后的带 append=true）。'
+
+const MUST_SAVE =
+  '文件必须用 save_file 写入，只在对话中说明不算。无法调用 save_file 时，把每个文件的完整内容写在回答里，格式为：\n###FILE: SKILL.md\n<完整内容>\n###END'
 
 const CUT_CALL = {
   success: false,
@@ -100,10 +105,12 @@ class DirectLoop {
     const isSilent = text.trim() === '' && !this._wasSilent
     this._wasSilent = isSilent
     if (isSilent) return false
+    // Some can call no functions.
+    await writeBlocks(this._attempt, parseFileBlocks(text).blocks)
     const shortcomings = this._reminders < MOST_REMINDERS ? await shortcomingsOf(this._attempt.session) : []
     if (shortcomings.length === 0) return true
     this._reminders++
-    this._reply(text, `${askForRest(shortcomings)}文件必须用 save_file 写入，只在对话中说明不算。`)
+    this._reply(text, `${askForRest(shortcomings)}${MUST_SAVE}`)
     return false
   }
 
