@@ -3,6 +3,7 @@ import { basename, extname } from 'node:path'
 import { pathKey } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { trimmed } from '../../../system/util'
+import { isDocx, isPlainText } from '../../documents/file-kinds'
 import type { TeamFile } from '../round'
 import { defaultContractFileName } from '../team-presets'
 
@@ -57,6 +58,9 @@ export function cleanContractFileName(proposed: unknown, fallback = defaultContr
 /** A plan may also name a chapter, or a letter that is to be sent. */
 export const promisedFiles = (deliverables: readonly string[]): string[] =>
   deliverables.filter(name => /\.[a-z][a-z0-9]{1,7}(?![a-z0-9])/i.test(name))
+
+/** What an answer is kept as: a text can't pass for a workbook or a picture. */
+export const asText = (name: string): string => (isDocx(name) || isPlainText(name) ? name : `${stemOf(name)}.md`)
 
 /** The Markdown that a Word file was made of lies beside it. */
 export const WORD_DRAFT = /\.内容\d*\.md$/i

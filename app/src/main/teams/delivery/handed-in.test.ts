@@ -299,3 +299,10 @@ test.each<[answer: Answer, text: string]>([
   await team.decide(true)
   await team.ended()
 })
+
+test('who promises a workbook and can only write its table hasn’t delivered it, and the manager knows', async () => {
+  const plan = planOf('甲', {}, { 甲: { deliverables: ['价格.xlsx'] } })
+  const team = await teamOf({ plan, 甲: handsIn('| 名称 | 单价 |\n|---|---|\n| 水泥 | 420 |') }, '甲')
+  await team.run('给我一个 Excel 价格表')
+  expect(team.askedOf('merge')[0]!.text).toContain('甲 没有交出文件：价格.xlsx')
+})

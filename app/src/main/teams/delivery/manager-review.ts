@@ -13,7 +13,7 @@ import type { WrittenDocument } from './document'
 import { wantsDocx } from './file-names'
 import { reviewText, type Verdict, withNotes } from './final-text'
 import { type Judgement, judgementIn, mergedIn, NOT_JUDGED } from './judgement'
-import { missingWork } from './missing-work'
+import { missingWork, onlyAsText } from './missing-work'
 import type { Chapter, Work } from './works'
 
 const REVIEWED_CHARS = 30_000
@@ -122,8 +122,13 @@ function resultOf({ author: name, assignment, documents }: Work, texts: readonly
 }
 
 /** Also whoever was stopped. Of the result that is no fault: the user has wanted it. */
-export const unfinishedOf = (context: TeamContext, round: TeamRound): string[] =>
-  namesOf(context, round, ['failed', 'skipped', 'stopped'])
+export const unfinishedOf = (context: TeamContext, round: TeamRound): string[] => [
+  ...namesOf(context, round, ['failed', 'skipped', 'stopped']),
+  ...round.assignments.flatMap(assignment => {
+    const names = onlyAsText(assignment)
+    return names ? `${memberName(teamOf(context, round), assignment.memberId)} 没有交出文件：${names}` : []
+  }),
+]
 
 const failedIn = (context: TeamContext, round: TeamRound): string[] => namesOf(context, round, ['failed', 'skipped'])
 

@@ -6,7 +6,7 @@ import { isChangeable, isDocx, isPlainText } from '../../documents/file-kinds'
 import { passagesIn } from '../../documents/revision/passage-forms'
 import type { TeamFile } from '../round'
 import type { AnsweredText } from './answered-texts'
-import { cleanContractFileName, fileOf, isNamedLike, promisedFiles, stemOf } from './file-names'
+import { asText, cleanContractFileName, fileOf, isNamedLike, promisedFiles, stemOf } from './file-names'
 import { bringIn } from './one-change'
 import { readArtifactText, renderDocxBuffer } from './texts'
 
@@ -74,7 +74,5 @@ function nameOf(text: AnsweredText, texts: readonly AnsweredText[], wanted: Want
   const own = text.file
     ? (promised.find(name => isNamedLike([name], text.file)) ?? text.file)
     : names[unnamed.length === names.length ? unnamed.indexOf(text) : 0]
-  const name = cleanContractFileName(own, fallback)
-  // A text can't pass for a workbook or a picture.
-  return isDocx(name) || isPlainText(name) ? name : `${stemOf(name)}.md`
+  return asText(cleanContractFileName(own, fallback))
 }
