@@ -1,6 +1,6 @@
 /** Teams of agents and their chats. */
 import type { Arrival } from '../packaged-items'
-import type { TokenUsage } from '../tasks'
+import type { Attachment, TokenUsage } from '../tasks'
 
 export interface TeamPmConfig {
   name: string
@@ -90,6 +90,8 @@ export interface TeamHistoryEntry {
   outDir?: string
   /** The rounds whose work it has gone on with, the newest first. */
   follows?: string[]
+  /** Of a round that was stopped: whoever goes on with it needs them. */
+  attachments?: Attachment[]
   at: number
 }
 

@@ -3,6 +3,7 @@
  * future, or a change to its result.
  */
 import { basename, dirname } from 'node:path'
+import type { Attachment } from '../../../shared/tasks'
 import type { TeamHistoryEntry } from '../../../shared/teams'
 import { type Choice, clearChoice, wordsFor } from '../../../system/choices'
 import { readObject, UNFINISHED_REPLY, withoutThoughts } from '../../../system/model-replies'
@@ -95,13 +96,15 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
 async function goOnWith(
   context: TeamContext,
   round: TeamRound,
-  { finalFile }: TeamHistoryEntry,
+  { finalFile, attachments: left = [] }: TeamHistoryEntry,
   kind: FollowUpClass,
 ): Promise<void> {
   // Its disk may have fallen silent since the round began.
   if (finalFile && !(await isThere(finalFile))) throw missingDeliverable(finalFile)
   if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
-  round.attachments = await withoutOlder(round.attachments, finalFile)
+  const isGiven = ({ path }: Attachment) => round.attachments.some(file => file.path === path)
+  const sources = [...left.filter(file => !isGiven(file)), ...round.attachments]
+  round.attachments = await withoutOlder(sources, finalFile)
   round._modifyNote = kind.instruction || round.userText
 }
 

@@ -53,6 +53,7 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   finalFile: round._finalFile,
   outDir: round.outDir,
   ...documentOf(round),
+  ...(round.status === 'stopped' && { attachments: round.attachments }),
   ...(round.prevHistory && { follows: followedBy(round) }),
   at: Date.now(),
 })

@@ -206,12 +206,17 @@ test.each([false, true])(
 
 test.each(['继续润色并重新排版', '继续'])('after a stop, "%s" goes on from what is there', async words => {
   const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 乙: STALLS })
-  await team.sayUntil('乙', GOAL)
+  const path = join(team.folder, '招标文件.txt')
+  writeFileSync(path, '工期 540 天')
+  await team.say(GOAL, { attachments: [{ path, name: '招标文件.txt' }] })
+  await team.hasAsked('乙')
   await team.say('停止')
   await team.ended()
+  await team.restart()
   team.answers.乙 = ['写下的正文']
   await team.say(words)
   expect(await team.ended(2)).toMatchObject({ status: 'done' })
+  expect(team.askedOf('乙')[1]!.text).toContain('工期 540 天')
   expect(team.askedOf('plan')[1]!.text).toMatch(/【上一轮被中途停止】其任务是：编制投标文件/)
   // Only a plain order needs no judge.
   expect(team.askedOf('classify')).toHaveLength(words === '继续' ? 0 : 1)
