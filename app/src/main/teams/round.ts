@@ -171,6 +171,10 @@ export interface TeamRound extends RoundCheckpoint {
   memberTokens?: Tokens
 }
 
+/** Of a round that is over: stopped, failed, or not whole. */
+export const isUnfinished = ({ status, _isPartial }: TeamRound): boolean =>
+  status === 'stopped' || status === 'failed' || _isPartial === true
+
 /** Who has written from outside, as far as the service tells. */
 export interface Sender {
   name: string

@@ -90,7 +90,9 @@ export interface TeamHistoryEntry {
   outDir?: string
   /** The rounds whose work it has gone on with, the newest first. */
   follows?: string[]
-  /** Of a round that was stopped: whoever goes on with it needs them. */
+  /** Something of what was asked for is still to be done. */
+  isUnfinished?: boolean
+  /** Of such a round: whoever goes on with it needs them. */
   attachments?: Attachment[]
   at: number
 }

@@ -11,7 +11,7 @@ import { isElsewhere, sayToRound } from '../rounds/adjustment'
 import { withCaution } from '../rounds/typed-paths'
 import { answerTeam } from './confirmations'
 import { interruptedRounds, isAtWork, namesOf, progressOfGroup, stopGroup } from './group-work'
-import { awaitAgain, goOnAfterStop, resumeTeam, stoppedRounds } from './resuming'
+import { awaitAgain, goOnAfterStop, resumeTeam, unfinishedRounds } from './resuming'
 import { acceptSplit, sendSplitBack } from './splitting'
 
 interface Message extends Heard {
@@ -136,12 +136,12 @@ const goOnAfterInterruption: Step = (context, groupId, heard) => {
 
 const goOn: Step = (context, groupId, heard) => {
   if (heard.order !== 'resume' || isAtWork(context, groupId)) return false
-  const stopped = stoppedRounds(context, groupId).filter(round => !isElsewhere(heard, projectOf(round)))
-  if (stopped.length === 0) return false
+  const left = unfinishedRounds(context, groupId).filter(round => !isElsewhere(heard, projectOf(round)))
+  if (left.length === 0) return false
   const { hear, answer } = speakers(context, groupId, heard)
   hear()
-  answer(`收到，${namesOf(context, stopped)}接着做上次的任务。`)
-  for (const round of stopped) void goOnAfterStop(context, groupId, round, heard.sender)
+  answer(`收到，${namesOf(context, left)}接着做上次的任务。`)
+  for (const round of left) void goOnAfterStop(context, groupId, round, heard.sender)
   return true
 }
 

@@ -5,16 +5,16 @@ import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { voicesOf } from '../managers/chat'
 import { requireManager } from '../managers/records'
-import { projectOf, type Sender, type TeamRound } from '../round'
+import { isUnfinished, projectOf, type Sender, type TeamRound } from '../round'
 import { type Submission, submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
 import { reportTo } from './handing-out'
 
-/** What the group has given to its teams and the user has stopped since. */
-export const stoppedRounds = (context: TeamContext, groupId: string): TeamRound[] =>
+/** What the group has given to its teams and isn't done. */
+export const unfinishedRounds = (context: TeamContext, groupId: string): TeamRound[] =>
   requireManager(context, groupId)
     .pmTeams.flatMap(({ teamId }) => context.rounds.get(teamId) ?? [])
-    .filter(({ status, _groupId }) => status === 'stopped' && _groupId === groupId)
+    .filter(round => isUnfinished(round) && round._groupId === groupId)
 
 /** The goal that was cut off ends with its teams, if all that hadn't ended go on. */
 export function awaitAgain(context: TeamContext, groupId: string, resumed: readonly TeamRound[]): void {

@@ -49,7 +49,13 @@ export function previousRound(
   const [newest] = history
   if (!newest || isLeft(newest)) return null
   const delivering = history.find(entry => entry.finalFile || !leftAllAsItWas(entry))
-  return { ...newest, id: (delivering ?? newest).id, finalFile: delivering?.document ?? delivering?.finalFile ?? null }
+  return {
+    ...newest,
+    id: (delivering ?? newest).id,
+    finalFile: delivering?.document ?? delivering?.finalFile ?? null,
+    // Who wants something else changed hasn't asked for the rest.
+    isUnfinished: newest.isUnfinished === true && resumes(goal, newest.userText) !== false,
+  }
 }
 
 /** A question, a rule for the future, or a change that came to nothing: the deliverable is still that of the round before. */
@@ -68,7 +74,8 @@ export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): 
  */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
-  const isPlain = previous.status === 'stopped' && resumes(said, previous.userText) === true
+  const isLeft = previous.isUnfinished || previous.status === 'stopped'
+  const isPlain = isLeft && resumes(said, previous.userText) === true
   const kind = isPlain ? GOES_ON : await pmClassify(context, round, previous)
   await round._judged
   // What has been said since wants something again.
@@ -96,15 +103,15 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
 async function goOnWith(
   context: TeamContext,
   round: TeamRound,
-  { finalFile, attachments: left = [] }: TeamHistoryEntry,
+  { finalFile, isUnfinished, attachments: before = [] }: TeamHistoryEntry,
   kind: FollowUpClass,
 ): Promise<void> {
   // Its disk may have fallen silent since the round began.
   if (finalFile && !(await isThere(finalFile))) throw missingDeliverable(finalFile)
   if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
   const isGiven = ({ path }: Attachment) => round.attachments.some(file => file.path === path)
-  const sources = [...left.filter(file => !isGiven(file)), ...round.attachments]
-  round.attachments = await withoutOlder(sources, finalFile)
+  const left = isUnfinished ? before.filter(file => !isGiven(file)) : []
+  round.attachments = await withoutOlder([...left, ...round.attachments], finalFile)
   round._modifyNote = kind.instruction || round.userText
 }
 

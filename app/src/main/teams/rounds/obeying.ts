@@ -57,9 +57,14 @@ const goAhead: Step = (context, team, { order, said, round }) => {
   if (order === 'accept') return undefined
   const history = historyOf(context, team.id)
   const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
-  if (last?.status !== 'stopped') return undefined
+  // Rows of earlier versions say it by their status alone.
+  if (!last?.isUnfinished && last?.status !== 'stopped') return undefined
   const stopped = round && rowId(round) === last.id ? round : last
-  const goal = { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) }
+  const goal = {
+    ...said,
+    text: `继续完成：${stopped.userText.replace(/^继续完成：/, '')}`,
+    projectDir: projectOf(stopped),
+  }
   return open(context, team.id, goal, { said })
 }
 

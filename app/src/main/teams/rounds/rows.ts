@@ -9,7 +9,7 @@ import type { TeamContext } from '../context'
 import { changesDocument } from '../delivery/changed-delivery'
 import { removeLeftovers } from '../delivery/clean-up'
 import { MAX_HISTORY } from '../records'
-import type { RoundCheckpoint, TeamRound } from '../round'
+import { isUnfinished, type RoundCheckpoint, type TeamRound } from '../round'
 import { isAtHome } from '../round-home'
 import { changeTeam, findTeam } from '../team-store'
 
@@ -53,7 +53,7 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   finalFile: round._finalFile,
   outDir: round.outDir,
   ...documentOf(round),
-  ...(round.status === 'stopped' && { attachments: round.attachments }),
+  ...(isUnfinished(round) && { isUnfinished: true, attachments: round.attachments }),
   ...(round.prevHistory && { follows: followedBy(round) }),
   at: Date.now(),
 })

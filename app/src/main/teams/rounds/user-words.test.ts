@@ -222,6 +222,23 @@ test.each(['继续润色并重新排版', '继续'])('after a stop, "%s" goes on
   expect(team.askedOf('classify')).toHaveLength(words === '继续' ? 0 : 1)
 })
 
+test('"继续" after a failure begins the same goal again, with its attachments, and does what a member has left', async () => {
+  const team = await teamAtWork({ plan: REFUSES })
+  const path = join(team.folder, '招标文件.txt')
+  writeFileSync(path, '工期 540 天')
+  expect(await team.run(GOAL, { attachments: [{ path, name: '招标文件.txt' }] })).toMatchObject({ status: 'failed' })
+  Object.assign(team.answers, { plan: planOf('甲 乙'), 甲: REFUSES })
+  expect(await team.run('继续')).toMatchObject({ status: 'done', userText: `继续完成：${GOAL}` })
+  Object.assign(team.answers, { plan: planOf('丙') })
+  await team.run('继续')
+  const { text } = team.askedOf('plan').at(-1)!
+  expect(text).toMatch(/【上一轮没有全部完成】其任务是：继续完成：编制投标文件/)
+  expect(team.askedOf('丙')[0]!.text).toContain('工期 540 天')
+  expect(team.get().history[0]!.userText).toBe(`继续完成：${GOAL}`)
+  await team.say('继续')
+  expect(team.chat()).toMatch(/上一轮「继续完成：.*」已完成。/)
+})
+
 test('a contract’s author is told its name; members go by their agents’ present names; a full folder is named', async () => {
   const plan = planOf('甲 乙<甲', { memberFirst: { memberId: '甲', deliverable: '大纲.txt' } })
   const team = await teamAtWork({ plan, 甲: saves('大纲.txt', '大纲') })
