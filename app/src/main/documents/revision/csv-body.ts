@@ -69,7 +69,7 @@ function withCells(source: string, fields: readonly Field[], separator: string, 
   let known = 0
   for (const cell of cells) if (cell.trim() === fields[known]?.value) known++
   if (cells.length > fields.length && known === fields.length) {
-    const [mark = '', end = ''] = [/^\ufeff/, /[\r\n]*$/].map(part => part.exec(source)?.[0])
+    const [mark = '', end = ''] = [/^\ufeff/, /(?<![\r\n])[\r\n]*$/].map(part => part.exec(source)?.[0])
     return mark + cells.map(cell => quoted(cell.trim(), separator)).join(separator) + end
   }
   if (cells.length !== fields.length) return undefined
