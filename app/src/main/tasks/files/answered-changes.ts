@@ -24,11 +24,11 @@ import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { CHANGES_HERE, passageAsked, passagesIn } from '../../documents/revision'
 import type { Round } from '../round'
 import { setAnswer } from '../step-notes'
-import { asksForFile } from '../texts/text-only'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
 import { documentNamed, type KnownDocument, knownDocuments } from './known-documents'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
+import { asksForFile } from './wanted-files'
 import { type Asked, askWhatIsMeant, isAddition, type Meant, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {

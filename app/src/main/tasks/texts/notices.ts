@@ -15,9 +15,9 @@ import { namesOf } from '../bindings/removed-resources'
 import type { StepTools } from '../bindings/step-tools'
 import type { RunContext } from '../context'
 import type { MissingResult } from '../files/earlier-files'
+import { wantsFile } from '../files/wanted-files'
 import type { StepInstruction } from '../instruction'
 import type { LiveStep, LiveTask } from '../records'
-import { wantsFile } from './text-only'
 
 interface Place {
   round: { task: LiveTask }

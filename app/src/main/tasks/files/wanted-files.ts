@@ -1,4 +1,4 @@
-/** Steps without skills and tools, whose models can only answer, and requests that want more than an answer. */
+/** Requests that want more than an answer. Steps without skills and tools have models that can only answer. */
 import type { LiveTask } from '../records'
 
 const MAKE = String.raw`生成|导出|创建|制作|存|(?:整理|输出)[成为到]|[写做][成入到一]|\b(?:save|export|create|generate|make|write)\b`

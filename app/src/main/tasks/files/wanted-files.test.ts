@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { taskRunner } from '../../../../test/support/task-runner'
-import { wantsFile } from './text-only'
+import { wantsFile } from './wanted-files'
 
 test.each([
   ['把清单整理成 Excel', true],
