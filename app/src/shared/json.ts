@@ -35,6 +35,12 @@ export function parseObject(text: string): object | undefined {
   return value !== null && typeof value === 'object' ? value : undefined
 }
 
+/** The list in a record that holds nothing else but single values, as in `{"ok":true,"rows":[…]}`. */
+export function onlyList(record: object): unknown[] | undefined {
+  const [list, ...others] = Object.values(record).filter(value => typeof value === 'object' && value !== null)
+  return Array.isArray(list) && others.length === 0 ? list : undefined
+}
+
 /** Every text in a value, however deep it stands. */
 export function textsWithin(value: unknown): string[] {
   if (typeof value === 'string') return value ? [value] : []

@@ -1,5 +1,5 @@
 /** CSV files that Excel opens. */
-import { isRecord, textOrJson } from '../../shared/json'
+import { isRecord, onlyList, textOrJson } from '../../shared/json'
 import { exactJson } from '../../system/exact-json'
 import { withoutFence } from './answered-text'
 import { tableAt } from './markdown-table'
@@ -10,11 +10,11 @@ const MARK = '\ufeff'
 export const forExcel = (text: string): string =>
   /[^\0-\x7f]/.test(text) && !text.startsWith(MARK) ? MARK + text : text
 
-/** A list becomes rows, also one that came as JSON or Markdown; any other text is a table already. */
+/** A list becomes rows, also one that came as JSON or Markdown, or within a record; any other text is a table already. */
 export function csvText(value: unknown): string {
-  if (typeof value !== 'string') return forExcel(Array.isArray(value) ? rowsOf(value) : textOrJson(value))
-  const text = withoutFence(value, false)
-  const list = exactJson(text) ?? markdownRows(text)
+  const text = typeof value === 'string' ? withoutFence(value, false) : textOrJson(value)
+  const given = typeof value === 'string' ? (exactJson(text) ?? markdownRows(text)) : value
+  const list = isRecord(given) ? (onlyList(given) ?? [given]) : given
   return forExcel(Array.isArray(list) ? rowsOf(list) : text)
 }
 

@@ -5,6 +5,7 @@ import { expect, test } from 'vitest'
 import { addScript, connectModel, flowServices, node } from '../../../../test/support/flows'
 import type { ModelRequest } from '../../../../test/support/model-server'
 import { paragraphsOf } from '../../../../test/support/word'
+import { OP_WORDS } from '../../../shared/flows'
 
 interface Order {
   says: string
@@ -82,6 +83,11 @@ const HANDS: Record<string, (order: Order, sign: string) => Drawing> = {
     yes: 'Yes（成立）',
     no: 'No（不成立）',
   }),
+  'in one sentence': ({ field, op, right }) => ({
+    cond: `{{item.${field}}} ${OP_WORDS[op as keyof typeof OP_WORDS]} ${right}`,
+    yes: '是',
+    no: '否',
+  }),
   'with a value that is compared': ({ field, right }, sign) => ({
     cond: { field: `item.${field}`, operator: sign, value: right },
     yes: 'True',
@@ -147,6 +153,7 @@ const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string][] = [
   ['a comparison', { cond: { ...BY_AMOUNT, op: '高出一截' } }, corrected(BY_AMOUNT)],
   ['a missing comparison', { cond: { ...BY_AMOUNT, op: '' } }, corrected({ ...BY_AMOUNT, op: '大于' })],
   ['prose', { cond: '这笔钱是不是太多' }, `应该是：${JSON.stringify({ 标识: 'n2', 条件: '{{item.金额}} > 2000' })}`],
+  ['a sentence', { cond: '{{item.金额}} 高出一截' }, corrected(BY_AMOUNT)],
   ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, corrected(BY_AMOUNT)],
   ['a value that no step gives', { cond: { ...BY_AMOUNT, left: '{{合计}}' } }, drawn(EXPENSES, PLAIN)],
   ['the example', { cond: { left: '{{变量名}}', op: '==', right: '比较值' } }, corrected(BY_AMOUNT)],

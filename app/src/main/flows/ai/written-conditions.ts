@@ -4,7 +4,7 @@ import { fieldsOf, textOrJson } from '../../../shared/json'
 import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
 import { asDates, isFigure } from '../figures'
-import { headOf, namesIn } from '../templates'
+import { headOf, namesIn, wholeVar } from '../templates'
 import { type Fields, firstSaid, isSaid } from '../text'
 import { wordVerdict } from '../verdicts'
 
@@ -36,10 +36,18 @@ export interface Written {
   right: string
 }
 
-/** "{{合计}} > 2000", in place of the three parts. */
+/** The longest first: "大于等于" begins with another one. */
+const OPERATOR_WORDS = Object.values(OPERATORS)
+  .flatMap(words => words.split('|').filter(Boolean))
+  .sort((one, other) => other.length - one.length)
+
+/** "{{合计}} > 2000" and "{{合计}} 大于 2000", in place of the three parts. */
 function partsOf(text: string): Written | undefined {
   const [, left = '', op, right = ''] = /^([^<>=!≥≤≠]+)([<>=!≥≤≠]+)([^<>=!≥≤≠]+)$/.exec(text) ?? []
-  return op ? { left: left.trim(), op, right: right.trim() } : undefined
+  if (op) return { left: left.trim(), op, right: right.trim() }
+  const [, subject = '', rest = ''] = /^(\{\{[^{}]+\}\})\s*(\S.*)$/s.exec(text.trim()) ?? []
+  const word = OPERATOR_WORDS.find(each => rest.toLowerCase().startsWith(each))
+  return word ? { left: subject, op: word, right: rest.slice(word.length).trim() } : undefined
 }
 
 /** Some models write it into the step itself. Nothing where there is none. */
@@ -96,6 +104,9 @@ export function readCondition({ left, op: given, right }: Written, names: Names)
   const isUnknown = (name: string) => !isMade(name) && (name === EXAMPLE || names.inputs?.includes(name) === false)
   const unknown = namesIn(subject).find(isUnknown)
   if (unknown) return unclear(`按「${unknown}」判断，但没有哪一步给出它`)
+  // Words beside a value are always there, whatever the value is.
+  if (!needsRight(op) && namesIn(subject).length > 0 && !wholeVar(subject))
+    return unclear(`看不出怎么比较（写的是「${left}」）`)
   if (!needsRight(op)) return { cond: { left: subject, op, right: '' } }
   // People write "是" and "√" in the place of true.
   const isEqual = op === '=='

@@ -1,7 +1,7 @@
 /** A loop: over the items of a list, a number of times, or while a condition holds. */
 import { type LoopNode, maxItemsOf } from '../../../shared/flows'
 import { bodyOf, nextId } from '../../../shared/flows/links'
-import { isRecord } from '../../../shared/json'
+import { isRecord, onlyList } from '../../../shared/json'
 import { exactJson } from '../../../system/exact-json'
 import { readValue } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
@@ -159,7 +159,11 @@ function fencedIn(text: string): unknown {
 
 function itemsOf(collection: unknown): unknown[] {
   const value = typeof collection === 'string' ? (exactJson(collection) ?? fencedIn(collection)) : collection
-  if (typeof value === 'object' && value !== null) return Object.values(value)
+  if (typeof value === 'object' && value !== null) {
+    // A tool's whole answer says more than its list, while a list alone in a record may be one of several groups.
+    const values = Object.values(value)
+    return (!Array.isArray(value) && values.length > 1 && onlyList(value)) || values
+  }
   if (typeof collection !== 'string' || value !== undefined) return []
   return collection.split(/[\r\n]+/).flatMap(line => line.trim() || [])
 }

@@ -102,6 +102,18 @@ test('each round over a list begins without the last one’s results, and keeps 
   expect((await services.runOnce(nodes, body)).vars!.all).toEqual(['评语1', '评语3'])
 })
 
+test.each([
+  [{ ok: true, total: 2, rows: ['甲', '乙'] }, ['甲', '乙']],
+  [{ 行政: ['甲', '乙'], 销售: ['丙'] }, [['甲', '乙'], ['丙']]],
+  [{ 行政: ['甲', '乙'] }, [['甲', '乙']]],
+  [{ 甲: { id: 1 }, 乙: { id: 2 } }, [{ id: 1 }, { id: 2 }]],
+])('a loop over %j goes through %j', async (collection, items) => {
+  const services = flowServices()
+  const nodes = [node('each', 'loop', { list: '{{given}}', collect: 'all' }), setting('a', 'x', '{{item}}')]
+  const { vars } = await services.runOnce(nodes, links('each>a'), { given: collection })
+  expect(vars!.all).toEqual(items.map(x => ({ x })))
+})
+
 test('a list is finished however long it is, and what a limit leaves out is told', async () => {
   const services = flowServices()
   const server = await connectModel(services, () => '好')
