@@ -8,6 +8,10 @@ import { fencesIn } from './fences'
 import { type Alignment, isTableRule, type TextTable, tableAt } from './markdown-table'
 import { isPicturePlace } from './picture-places'
 
+/** How a block begins, in Markdown and in Chinese outlines. In doubt a piece goes on in the line before it. */
+export const BLOCK_START =
+  /^(?:#{1,6}\s|[-*•]\s|\d{1,3}[.、]|\||>|```|第[\d一二三四五六七八九十百]{1,4}[章节]|[一二三四五六七八九十]{1,3}、|在此插入图片|Insert picture here)/
+
 /** Without a style it is body text. */
 export interface TextBlock {
   runs: Run[]

@@ -114,6 +114,18 @@ test.each([
   expect(await run()).toBe('# 手册\n\n1. 按“菜单”键。\n2. 手指按压三次，直到听到提示音。')
 })
 
+test.each([
+  ['## 二、用电', '配电箱上锁。', '\n\n'],
+  ['## 二、用', '电\n\n配电箱上锁。', ''],
+  ['配电箱上锁。', '## 三、消防', '\n\n'],
+  ['| 防护 | 两处 |', '| 电箱 | 一处 |', '\n'],
+  ['单价3', '.5元', ''],
+  ['配电箱上锁。', '灭火器齐全。', ''],
+])('a text that is cut between two lines keeps them apart: %s, %s', async (text, more, between) => {
+  await using server = await startModelServer([[`# 报告\n\n${text}`, { finish: 'length' }], [more]])
+  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe(`# 报告\n\n${text}${between}${more}`)
+})
+
 test('thoughts that a template has begun, and words that are repeated after a cut, are no part of the answer', async () => {
   await using server = await startModelServer([
     ['先想\n</think>\n\n一、总则：本工程采用商品混凝土', { finish: 'length' }],

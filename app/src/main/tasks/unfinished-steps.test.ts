@@ -1,6 +1,11 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { memoryCommon } from '../../../test/support/memory-common'
 import { type ModelRequest, type Piece, startModelServer } from '../../../test/support/model-server'
+import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
+import { paragraphsOf } from '../../../test/support/word'
 import { resultTexts } from './export/result-texts'
 
 const BEGUN = '# 安全方案\n\n## 一、总则\n\n全员持证上岗。\n\n## 二、用电\n\n配电箱须'
@@ -35,4 +40,32 @@ test.each<[string, Piece[], string, string, string, string]>([
   expect(task.finalText).toBe(result)
   expect(await resultTexts(task)).toEqual([{ text: result }])
   expect(server.requests).toHaveLength(3)
+})
+
+test('a text that a stop and a kill have broken off is whole in its file', async () => {
+  const [middle = '', end = ''] = REST.split(/(?=每层)/)
+  const replies = [stopped, ['yes'], [middle, { stall: true }], ['yes'], [end], ['new'], ['1-13']] satisfies Piece[][]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { run, common, eventsOf } = taskRunner(server)
+  const path = join(scratchDir(), '记录.md')
+  writeFileSync(path, '配电箱、灭火器')
+  const attachments = [{ name: '记录.md', path }]
+  const hasWritten = (text: string) =>
+    vi.waitUntil(() => eventsOf(id).some(({ event }) => event?.data.chunk?.text === text.trimEnd()))
+  const { id } = run.startTask({ mode: 'manual', message: '写安全方案，存成 Word', attachments })
+  await hasWritten(BEGUN)
+  await run.stopTask(id)
+  run.startTask({ mode: 'manual', message: '继续', continueTaskId: id })
+  await hasWritten(middle)
+  run.flushSave()
+  const disk = memoryCommon()
+  for (const [name, record] of common.records) disk.records.set(name, record)
+
+  const next = taskRunner({ ...server, common: disk })
+  const { projectDir } = next.run.startTask({ mode: 'manual', message: '继续', continueTaskId: id })
+  await next.seen(id, 'taskEnd')
+  expect(paragraphsOf(join(projectDir, '记录（新）.docx'))).toEqual(
+    WHOLE.split('\n\n').map(line => line.replace(/^#+ /, '')),
+  )
+  await run.dispose()
 })

@@ -1,5 +1,6 @@
 /** Going on with an answer that was cut at the model's output limit. */
 
+import { BLOCK_START } from '../../documents/markdown-blocks'
 import { isOpening } from '../../documents/remarks'
 
 /** What the model is asked, after its answer so far. */
@@ -28,7 +29,16 @@ export function joinAnswer(text: string, more: string): string {
     // Lines, blanks and zeros go on, and are no repetition.
     if (text.endsWith(repeated) && new Set(repeated).size > SHORTEST_REPEAT / 2) return text + rest.slice(length)
   }
-  return text + rest
+  return text + breakBetween(text, rest) + rest
+}
+
+/** Where a text was cut between two lines, hardly any model begins with the break. */
+function breakBetween(text: string, rest: string): string {
+  if (isInCode(text) || /\s$/.test(text) || /^\s/.test(rest)) return ''
+  const isEnded = /[。！？；：.!?;:|]$/.test(text) && BLOCK_START.test(rest)
+  // A heading that was cut itself goes on in a few words.
+  const isBelowHeading = /^#{1,6}\s/.test(text.slice(text.lastIndexOf('\n') + 1)) && /^.*[。！？；]/.test(rest)
+  return isEnded || isBelowHeading || /^#{1,6}\s/.test(rest) ? (rest.startsWith('|') ? '\n' : '\n\n') : ''
 }
 
 /** Of a model that has begun again: what it had, and what follows the cut. In other words than before, its new text alone. */

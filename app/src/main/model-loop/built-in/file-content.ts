@@ -14,7 +14,7 @@ import { documentIn, withoutFence } from '../../documents/answered-text'
 import { csvText } from '../../documents/csv-file'
 import { changesPath } from '../../documents/draft-path'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere, isPlainText } from '../../documents/file-kinds'
-import { withoutPictures } from '../../documents/markdown-blocks'
+import { BLOCK_START, withoutPictures } from '../../documents/markdown-blocks'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { missingPictures } from '../../documents/picture-files'
 import { isUntouched } from '../../documents/word-writer/untouched'
@@ -63,12 +63,8 @@ async function changeAside(path: string, { content, append, earlier = '' }: Writ
 function breakBetween(before: string, piece: string): string {
   if (!/\S$/.test(before) || /^\s/.test(piece)) return ''
   const isEnded = /[。！？；：!?;:|]$|(?:^|\n)#{1,6}\s[^\n]*$/.test(before)
-  return isEnded || BLOCK.test(piece) ? '\n' : ''
+  return isEnded || BLOCK_START.test(piece) ? '\n' : ''
 }
-
-/** How a block begins, in Markdown and in Chinese outlines. In doubt a piece goes on in the line before it. */
-const BLOCK =
-  /^(?:#{1,6}\s|[-*•]\s|\d{1,3}[.、]|\||>|```|第[\d一二三四五六七八九十百]{1,4}[章节]|[一二三四五六七八九十]{1,3}、|在此插入图片|Insert picture here)/
 
 /** Holds the last line where that is a heading. */
 const TAIL_BYTES = 400
