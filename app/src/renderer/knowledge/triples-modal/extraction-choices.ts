@@ -59,6 +59,8 @@ export function extractionChoices(pane: HTMLElement) {
   const model = control('model', pane)
   const chips = $('.tv-relations', pane)
   let files: DocumentPreview[] = []
+  /** Long documents take a while. */
+  let reading: Promise<void> | undefined
 
   function setFiles(chosen: DocumentPreview[]): void {
     files = chosen
@@ -115,7 +117,10 @@ export function extractionChoices(pane: HTMLElement) {
     const { value, checked } = event.target as HTMLInputElement
     dictionary.enabled = [...dictionary.enabled.filter(key => key !== value), ...(checked ? [value] : [])]
   })
-  onPress(pane, { pick: pickExtractFiles, unpick: () => setFiles([]), all: enableAll, none: () => enable([]) })
+  const pick = () => {
+    reading = pickExtractFiles()
+  }
+  onPress(pane, { pick, unpick: () => setFiles([]), all: enableAll, none: () => enable([]) })
   renderExtractFiles()
   renderDictChips()
 
@@ -123,7 +128,8 @@ export function extractionChoices(pane: HTMLElement) {
     load: () => Promise.all([ensureDict(), ensureModels()]),
     forgetFiles: () => setFiles([]),
     /** Nothing while something is missing, which the user is told. */
-    request() {
+    async request() {
+      await reading
       const text = control('text', pane).value.trim()
       if (!model.value) return complain('请先选择用于抽取的大模型')
       if (files.length === 0 && !text) return complain('请先选文件，或把文字粘贴到下面的文本框')

@@ -107,7 +107,7 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
   async function startExtract(): Promise<void> {
     const kb = neededKb('请先在上面选择知识库')
     if (kb && shown?.status === 'running') return complain('正在抽取中，如需换模型请先点「停止」')
-    const request = kb && choices.request()
+    const request = kb && (await whileCurrent(choices.request()))
     if (!request || !(await whileCurrent(answerOf(send({ kbId: kb.id, ...request }), '启动失败')))) return
     window.forgetEdits(pane)
     renderJob({ ...NOTHING_YET, status: 'running', phase: '准备', log: ['已启动，正在读文件并分块…'] })

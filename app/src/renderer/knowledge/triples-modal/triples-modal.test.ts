@@ -185,3 +185,30 @@ test('in English, text is extracted and reviewed, and a change of base takes not
   expect(tavrin.stats(other.id).tripleCount).toBe(0)
   services.tavrinExtract.stop()
 })
+
+test('documents that are still being read when the start is pressed are extracted, too', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const { open, tab, press, seen, services, asked } = await dialog({
+    answers: {
+      modelList: () => ({ configs: [{ id: 'm', name: 'M' }], activeId: 'm' }),
+      tvExtractPick: () => ({ ok: true, files: ['/a.txt', '/b.pdf'] }),
+      tvExtractPreview: async (file: string) => {
+        if (file === '/b.pdf') await promise
+        return { file, name: file, chars: 9, chunks: 1, warn: '' }
+      },
+      tvExtractStart: () => ({ ok: false, message: '' }),
+    },
+  })
+  await services.tavrin.create({ name: '工地' })
+  await open()
+  await tab('extract')
+  await seen('.tv-relations input').first().waitFor()
+  await expect.poll(() => seen('[name=model]').inputValue()).toBe('m')
+  await press('pick')
+  await expect.poll(() => seen('.tv-files').innerText()).toContain('/a.txt')
+  await press('start')
+  resolve()
+  await expect
+    .poll(() => asked.find(({ name }) => name === 'tvExtractStart')?.args)
+    .toMatchObject([{ files: ['/a.txt', '/b.pdf'] }])
+})
