@@ -51,7 +51,8 @@ test('what is incomplete is refused', async () => {
   expect(() => external.saveApp({ name: ' ', path: 'a' })).toThrow('软件名称与程序路径不能为空')
   expect(() => external.saveHttpService({ name: 'a' })).toThrow('服务名称与地址不能为空')
   const path = join(scratchDir(), 'letter.txt')
-  const { id } = external.saveApp({ name: '甲', path }).apps[0]!
+  // Windows copies paths in quotes.
+  const { id } = external.saveApp({ name: '甲', path: `"${path}"` }).apps[0]!
   await expect(external.startApp(id)).rejects.toThrow(`程序不存在：${path}`)
   writeFileSync(path, '')
   await expect(external.startApp(id)).rejects.toThrow('启动失败：')

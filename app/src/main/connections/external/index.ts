@@ -33,7 +33,7 @@ import type { Settings } from '../../../shared/settings'
 import type { Common } from '../../../system/common'
 import { backendHome } from '../../../system/folders'
 import { type ScopedRecord, sharedRecord } from '../../../system/scoped-record'
-import { asText, put, trimmed, uuid } from '../../../system/util'
+import { asText, pastedPath, put, trimmed, uuid } from '../../../system/util'
 import { keyMask } from './masking'
 import { McpClient } from './mcp/client'
 import { profilePatchFile, writeBlock } from './profile'
@@ -157,7 +157,7 @@ export class ExternalService {
   }
 
   saveApp(input: Partial<LocalApp>): ExternalResources {
-    const app = { name: trimmed(input.name), path: trimmed(input.path), description: trimmed(input.description) }
+    const app = { name: trimmed(input.name), path: pastedPath(input.path), description: trimmed(input.description) }
     if (!app.name || !app.path) throw new Error('软件名称与程序路径不能为空')
     return this._put('apps', input.id, app)
   }
@@ -241,7 +241,7 @@ export class ExternalService {
 }
 
 function connectionOf(input: Partial<McpPlugin>) {
-  const command = trimmed(input.command)
+  const command = pastedPath(input.command)
   const url = trimmed(input.url)
   const transport = transportFor({ transport: input.transport, command, url })
   if (transport === 'stdio' && !command) throw new Error(NO_COMMAND)
@@ -253,7 +253,7 @@ function connectionOf(input: Partial<McpPlugin>) {
     env: valuesAsText(input.env),
     url,
     headers: valuesAsText(input.headers),
-    cwd: trimmed(input.cwd),
+    cwd: pastedPath(input.cwd),
   }
 }
 
