@@ -261,6 +261,47 @@ test.each<[written: object, vars?: object]>([
   expect((await flows.test(id)).vars).toEqual(vars)
 })
 
+const TICKETS = { key: 'n1', tool: '查询工单', label: '查询', args: { week: '{{周次}}' }, store: { 工单: 'rows' } }
+
+test.each<[written: string, tool?: object]>([
+  ['{{工单}}'],
+  ['{工单}'],
+  ['$'.concat('{工单}')],
+  ['{{vars.工单}}'],
+  ['{{n1.rows}}', { store: {} }],
+  ['{{查询.rows}}', { store: {} }],
+  ['{{工单}}', { args: { week: '{{inputs.周次}}' } }],
+  ['{{工单}}', { args: { week: '周次' } }],
+])('a step gets what was found where its model writes %s, %j', async (written, tool = {}) => {
+  const { flows, flowAi, ...services } = flowServices()
+  addScript(services, '查询工单', 'return { ok: true, rows: [params.week] }', [{ name: 'week', required: true }])
+  const nodes = [
+    { ...TICKETS, ...tool },
+    { key: 'n2', kind: 'llm', label: '写周报', prompt: `写周报：${written}`, outputVar: '正文' },
+    { key: 'n3', kind: 'vars', label: '通知', set: { 通知: '{{写周报.output}}' } },
+  ]
+  const server = await connectModel(services, [JSON.stringify({ nodes, inputs: ['周次'] }), '打印机卡纸'])
+  const { id } = flows.save(await flowAi.plan({ text: '查询工单，写成周报' }))
+  expect(flows.inputNames(flows.existing(id))).toEqual(['周次'])
+  expect((await flows.test(id, { 周次: '52' })).vars!.通知).toBe('打印机卡纸')
+  expect(server.requests.at(-1)!.body.messages[1]!.content).toBe('写周报：["52"]')
+})
+
+test('a name that no step gives and no user was to fill in is asked about', async () => {
+  const { flowAi, ...services } = flowServices()
+  const llm = { key: 'n1', kind: 'llm', label: '写周报', prompt: '写周报：{{材料}}' }
+  const replies = [
+    { nodes: [llm], inputs: [] },
+    { inputs: ['材料'], nodes: [llm] },
+  ]
+  const server = await connectModel(
+    services,
+    replies.map(reply => JSON.stringify(reply)),
+  )
+  expect((await flowAi.plan({ text: '写周报' })).questions).toEqual([])
+  expect(server.requests[1]!.body.messages[1]!.content).toContain('用了「材料」，但没有哪一步给出它')
+})
+
 test('what a step gives becomes the file that the order wants', async () => {
   const { flows, flowAi, out, ...services } = flowServices()
   addScript(services, '汇总', "return { rows: [{ 部门: '行政', 合计: 120.5 }] }")
