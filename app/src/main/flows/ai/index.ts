@@ -1,9 +1,10 @@
 /**
  * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how, and what each tool gives
  * back (`tool-returns.ts`). Each step that it writes is brought into one form (`written-steps.ts`), and all of them with
- * their links into one drawing (`drawing.ts`), which has what a correction leaves out too. `drawing-doubts.ts` reads by
- * what it decides, and has its model correct once what nobody can read. `build.ts` makes a graph of the rest, whatever it
- * is. Of a repair, `corrections.ts` keeps only what was really changed.
+ * their links into one drawing (`drawing.ts`), which has what a correction leaves out too. In it, `written-names.ts` finds
+ * what each name stands for. `drawing-doubts.ts` reads by what it decides, and has its model correct once what nobody can
+ * read. `build.ts` makes a graph of the rest, whatever it is. Of a repair, `corrections.ts` keeps only what was really
+ * changed.
  */
 
 import type { FlowValues, FlowView } from '../../../shared/flows'

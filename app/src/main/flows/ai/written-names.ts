@@ -1,0 +1,62 @@
+/** How the steps of a drawing call what other steps give them, and what the user fills in. */
+import { isRecord } from '../../../shared/json'
+import { textsIn } from '../../../system/model-replies'
+import { headOf, namesIn, withNames } from '../templates'
+import type { Drawing } from './drawing'
+import { namesGiven, type Step } from './written-steps'
+
+export function inOwnNames({ steps: drawn, about, flow }: Drawing) {
+  const steps = flow ? drawn : withNamedResults(drawn)
+  const { nameOf, known } = namesGiven(steps, flow)
+  const inputs = Array.isArray(about.inputs) ? textsIn(about.inputs) : undefined
+  const isKnown = (name: string) => known.has(headOf(name)) || inputs?.includes(name) === true
+  const ownName = (given: string) => {
+    // Some say whose value it is: "inputs.周次".
+    const name = isKnown(given) ? given : given.replace(/^(?:inputs|vars)\./, '')
+    const [head, own] = [headOf(name), nameOf(headOf(name))]
+    if (known.has(head)) return name
+    const rest = name.slice(head.length)
+    const answer = steps.find(step => step.kind === 'llm' && isNamed(step, head))
+    if (answer) return nameOf(answer.outputVar, 'aiText') + (answer.format === 'json' ? rest : '')
+    // A step keeps "总金额元" for "总金额（元）", by which the others still call it.
+    return known.has(own) ? own + rest : name
+  }
+  // What the user fills in is for some step, also where its model has left out the braces.
+  const unused = inputs?.filter(name => !namesIn(steps).some(used => used.endsWith(name))) ?? []
+  const inBraces = (text: string) =>
+    text.replace(SINGLE_BRACES, (whole, name: string) => (isKnown(name) ? `{{${name}}}` : whole))
+  const read = steps.map(step => {
+    const args = withTexts(step.args, text => (unused.includes(text) ? `{{${text}}}` : text))
+    // What a repair has left alone stays as the user has written it.
+    const written = flow ? step : withTexts({ ...step, args }, inBraces)
+    return withTexts(written, text => withNames(text, ownName)) as Step
+  })
+
+  /** Where nobody has said what the user fills in, only the names of steps count as a slip. */
+  const unknownIn = ({ cond: _cond, unclear: _unclear, ...step }: Step): string[] => {
+    const isSlip = (name: string) => inputs !== undefined || steps.some(each => isNamed(each, headOf(name)))
+    return flow ? [] : [...new Set(namesIn(step).filter(name => !isKnown(name) && isSlip(name)))]
+  }
+  return { steps: read, known, inputs, nameOf, unknownIn }
+}
+
+const SINGLE_BRACES = /(?<!\{)\$?\{([^{}"':,\n]{1,40})\}(?!\})/g
+
+const isNamed = ({ key, label }: Step, name: string): boolean => name !== '' && (key === name || label === name)
+
+/** On other platforms a step's result is called by the step's name, and some put it into a field. */
+function withNamedResults(steps: readonly Step[]): Step[] {
+  const { known } = namesGiven(steps, undefined)
+  const names = namesIn(steps).filter(name => !known.has(headOf(name)) && !/^[^.]+\.(?:output|result)s?\b/.test(name))
+  return steps.map(step => {
+    const name = names.map(headOf).find(head => step.kind === 'tool' && isNamed(step, head))
+    return name ? { ...step, store: [...(step.store ?? []), { name, path: '' }] } : step
+  })
+}
+
+function withTexts(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value)
+  if (Array.isArray(value)) return value.map(each => withTexts(each, change))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, withTexts(each, change)]))
+}
