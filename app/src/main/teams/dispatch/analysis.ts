@@ -9,7 +9,7 @@ import { truncate } from '../../../system/util'
 import { secondQuestion } from '../calls/asking-back'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import type { Basis, ManagerPendingPlan, RunningAnalysis, UndonePart } from '../manager-state'
+import type { Basis, ManagerDispatch, ManagerPendingPlan, RunningAnalysis, UndonePart } from '../manager-state'
 import { quotedNames } from '../managers/chat'
 import { presentTeams } from '../managers/records'
 import { isStopFor, isWholeGoal } from '../orders'
@@ -42,6 +42,8 @@ interface ManagerAnalysis {
 
 interface Remark {
   feedback: string
+  /** What it is about: the split that waits. */
+  split?: readonly ManagerDispatch[] | undefined
   /** The teams whose plans wait for the user. */
   plans?: readonly ManagerTeamConfirm[]
   isFromAnother: boolean
@@ -171,7 +173,7 @@ async function analysisRequest(
   context: TeamContext,
   group: ManagerGroupRecord,
   goal: GivenGoal,
-  { feedback, isFromAnother: isOthers, work, plans = [] }: Remark,
+  { feedback, split = [], isFromAnother: isOthers, work, plans = [] }: Remark,
 ): Promise<string> {
   const { name, manager } = group
   const present = presentTeams(context, group).filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
@@ -189,6 +191,8 @@ async function analysisRequest(
     `【用户任务/总目标】${goal.text}`,
     work && `【各群现在的情况】\n${work}`,
     work && '用户只是询问这些情况、没有提出要求时，只返回 {"answer": "给用户的回答"}，不派发任何群。',
+    split.length > 0 &&
+      `【上一版拆解方案】\n${numberedLines(split.map(({ teamName, task }) => `「${teamName}」：${task}`))}`,
     feedback && `【用户对上一版拆解方案的意见（必须据此调整后重新给出）】\n${feedback}`,
     feedback && '这条意见只是提问、没有要求改动方案时，只返回 {"answer": "给用户的回答"}，方案保持不变。',
     isOthers &&

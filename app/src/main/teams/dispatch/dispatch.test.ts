@@ -240,7 +240,7 @@ test('sent back, a split is analysed again and dispatched unasked; a second fail
   send()
   await splitWaits()
   await ask.managerConfirmPlan({ managerId, accept: false, feedback: '先做二' })
-  expect(askedOf('manager')[1]!.text).toContain('先做二')
+  expect(askedOf('manager')[1]!.text).toMatch(/【上一版拆解方案】\n1\. 「一」：做<b>一\n2\. 「二」：[\s\S]*先做二/)
   await cards(2)
   send()
   await splitWaits()

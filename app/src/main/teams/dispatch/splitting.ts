@@ -44,7 +44,7 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
   const { manager } = voicesOf(context, groupId)
   try {
     const plans = waiting ? [] : managerPendingTeamConfirms(context, groupId)
-    const remark = { feedback, isFromAnother: isOthers, work, plans }
+    const remark = { feedback, split: waiting?.dispatches, isFromAnother: isOthers, work, plans }
     const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, remark)
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })

@@ -3,7 +3,7 @@ import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
-import { handInRule, labelled, lines, STOP_IS_AN_ANSWER } from './lines'
+import { handInRule, labelled, lines, numberedLines, STOP_IS_AN_ANSWER } from './lines'
 import { recentMemory } from './pm-frame'
 
 const REVIEWED_CHARS = 30_000
@@ -109,11 +109,16 @@ const CHANGED_ATTACHMENT_RULE =
   '关于 changedAttachment（重要）：只有当用户要的就是修改某个附件本身、交回改好的这份附件时，才填写它的文件名，软件会把各成员的改动并入它的副本；' +
   '以附件为依据另写文件（方案、摘要、翻译、回复、审核意见等）时，必须为 null。'
 
-export const planRequest = (round: RoundCheckpoint): string =>
+/** `refused` is the plan that the user has just wanted otherwise, by its assignments. */
+export const planRequest = (round: RoundCheckpoint, refused: readonly string[] = []): string =>
   lines(
     `【用户任务】${round.userText}`,
     labelled('【用户附件】', round.attachments.map(({ name }) => name).join('、')),
     round._modifyNote !== '' && modificationContext(round),
+    labelled(
+      '【上一版计划（用户看过后提出了最后那条调整：据此修改，没有提到的分工保持不变）】\n',
+      numberedLines(refused),
+    ),
     '请分析用户任务，拆解为子任务并派发给合适的主业务Agent，形成一份「任务执行报告」供用户确认。',
     '【经验指导】永久记忆里相同或类似任务的成功做法（包括经多轮修改后令用户满意的流程）可以用来指导方法；但每个子任务都必须以用户本次给出的' +
       '最新项目名称、文件和视频素材为准，先核对素材是否已更新，绝不照搬旧的文件路径或旧成品。',

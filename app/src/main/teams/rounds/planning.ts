@@ -8,7 +8,7 @@ import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { isStopFor } from '../orders'
 import { planRequest, planRetryRequest } from '../prompts/planning'
-import type { Decision, TeamPlan, TeamRound } from '../round'
+import { type Decision, memberName, type TeamPlan, type TeamRound } from '../round'
 import { pmSays, setStatus } from '../round-chat'
 import { teamOf } from '../round-home'
 import { stopByWord } from './adjustment'
@@ -23,12 +23,13 @@ export async function agreeOnPlan(
   policy: TeamPolicy,
 ): Promise<TeamPlan | null> {
   const asked: string[] = []
+  let refused: string[] = []
   while (!round.stopped) {
     setStatus(context, round, 'planning')
     pmSays(context, round, 'progress', '🧠 正在分析任务、拆解子任务并制定执行计划（结合永久记忆里的经验优先指导）…')
     await round._judged
     const goal = round.userText
-    const plan = await pmDecompose(context, round, asked)
+    const plan = await pmDecompose(context, round, asked, refused)
     // What was said meanwhile belongs into the plan too.
     await round._judged
     if (!round.stopped && round.userText !== goal) continue
@@ -50,6 +51,7 @@ export async function agreeOnPlan(
     takeDecision(round, decision)
     saveRoundNow(context, round)
     if (decision.accept) break
+    refused = plan.assignments.map(({ memberId, task }) => `${memberName(teamOf(context, round), memberId)}：${task}`)
     pmSays(context, round, 'progress', '已收到你的调整意见，我重新制定执行计划…')
   }
   return round.stopped ? null : round._plan
@@ -72,12 +74,13 @@ async function pmDecompose(
   context: TeamContext,
   round: TeamRound,
   answered: readonly string[],
+  refused: readonly string[],
 ): Promise<TeamPlan | 'stop'> {
   const ask = async (purpose: string, body: string) => {
     const { text } = await pmTask(context, round, { purpose, body, attachments: round.attachments })
     return { text, reply: readObject(text, 'last').object }
   }
-  const request = planRequest(round)
+  const request = planRequest(round, refused)
   const team = () => ableTeam(context, teamOf(context, round))
   const first = await ask('任务拆解', request)
   if (isStopFor(first.reply, lastSaidIn(round))) return 'stop'

@@ -105,7 +105,7 @@ test('a plan is confirmed by typing, an answer reaches plan and members, and no 
   await team.say('✅ 确认执行')
   expect(await team.ended()).toMatchObject({ status: 'done' })
   for (const who of ['甲', 'merge']) expect(team.askedOf(who)[0]!.text).toContain('按二百四十天')
-  expect(team.askedOf('plan')[1]!.text).toContain('按二百四十天')
+  expect(team.askedOf('plan')[1]!.text).toMatch(/按二百四十天[\s\S]*【上一版计划.*】\n1\. 甲：写甲章/)
   expect(team.askedOf('adjust')).toEqual([])
 })
 
