@@ -12,6 +12,9 @@ export type Worth = (own: number, at: number) => number
 
 /** Less than this in common is another line on the same subject. */
 export const ALIKE = 0.4
+/** Of a line that has only lost its end, and how much of it must be left to be known. */
+const CUT = 0.9
+const LONG = 8
 /** More pairs of lines would take too long. */
 export const MOST_COMPARED = 400_000
 /** Of two pairs that follow each other. */
@@ -24,7 +27,8 @@ export const worthIn =
   (own, at) => {
     const [line, now] = [old[own]!, version[at]!]
     if (saysTheSame(line, now)) return line.number === now.number ? 2 : 1.5
-    const common = likeness(line, now)
+    const isCut = now.size >= LONG && line.words.startsWith(now.words)
+    const common = isCut ? CUT : likeness(line, now)
     return common >= ALIKE ? common : 0
   }
 

@@ -30,7 +30,7 @@ export interface Body {
   pieces: readonly Piece[]
   /** The source of a piece, or nothing at the beginning, with new lines behind it in the form of others there. */
   withNewLines(source: string, lines: readonly NewLine[], piece: Piece | undefined): string
-  /** What is left of a block that has lost lines: no table stands there without a row. */
+  /** What is left of a block that has lost lines: no table stands there that says nothing. */
   left?(block: string): string
 }
 
@@ -138,7 +138,6 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
   }
   const { isSorted, unsorted } = sortRows(pieces, sources, plan.order?.map(own => places[own]!) ?? [])
   if (isSorted) changes++
-  leaveNoBlankRows(pieces, sources, shortened)
   const blocks = new Map<number, string>()
   for (const [index, { block }] of pieces.entries()) blocks.set(block, (blocks.get(block) ?? '') + sources[index])
   for (const block of shortened) blocks.set(block, body.left?.(blocks.get(block)!) ?? blocks.get(block)!)
@@ -177,15 +176,6 @@ function linesNow(
   for (const [own, at] of reworded) if (!change(places[own]!, version[at])) unplaced.push(at)
   for (const own of removed) change(places[own]!, undefined)
   return changed
-}
-
-/** Of a table that has lost all that it said. */
-function leaveNoBlankRows(pieces: readonly Piece[], sources: string[], shortened: ReadonlySet<number>): void {
-  for (const block of shortened) {
-    const rows = [...pieces.keys()].filter(at => pieces[at]!.block === block && pieces[at]!.lines.length > 0)
-    const isBlank = (at: number) => pieces[at]!.lines.every(({ text, cells }) => cells && !text.trim())
-    if (rows.every(at => sources[at] === '' || isBlank(at))) for (const at of rows) if (isBlank(at)) sources[at] = ''
-  }
 }
 
 /** Puts rows of one table into another order. Merged cells keep theirs together, so that such rows stay unsorted. */

@@ -7,8 +7,9 @@ import type { Wish } from './wish'
 
 /** How much of a stretch of the text must be in the version to be taken for all of it. */
 const COVERED = 0.5
-/** A line that the wish means is it sooner than another that is as good. */
+/** A line that the wish means is it sooner than another that is as good, and one that it quotes than a better one. */
 const MEANT = 0.1
+const QUOTED = 0.3
 
 /** Lines go by their places: `own` in the text, `at` in the version. */
 export class Compared {
@@ -62,6 +63,7 @@ export class Compared {
   private _worthIn(said: readonly number[], worthOf: (own: number, index: number) => number) {
     const meant = this._wish.meantIn(this.old, this.sections)
     const quoted = new Set(this.quoted)
+    const bonus = quoted.size === 1 ? QUOTED : MEANT
     // Where the wish quotes a line, a number alone makes no other one the line that is meant.
     const isKnown = (own: number, at: number) =>
       quoted.size === 0 || quoted.has(own) || likeness({ ...this.old[own]!, number: '' }, this.new[at]!) >= ALIKE
@@ -69,7 +71,7 @@ export class Compared {
       const at = said[index]!
       const worth = worthOf(own, index)
       const isMatch = worth > 0 && (this._isSame(own, at) || (this.maybeReworded(own, at) && isKnown(own, at)))
-      return isMatch ? worth + (meant.has(own) ? MEANT : 0) : 0
+      return isMatch ? worth + (meant.has(own) ? bonus : 0) : 0
     }
   }
 

@@ -121,7 +121,8 @@ function removeMissing(
  */
 function lookAtOthers(both: Compared, wish: Wish, { removed, kept }: Plan): void {
   const found = [...both.placeOf.keys()]
-  const all = { head: Math.min(...found), end: Math.max(...found) }
+  const isWhole = both.isCovered(0, both.lines.length - 1)
+  const all = isWhole ? { head: 0, end: both.lines.length } : { head: Math.min(...found), end: Math.max(...found) }
   const end = endOfText(both.lines)
   for (const own of (both.named.length > 0 ? both.named : [all]).flatMap(linesOf))
     if (both.isMissing(own) && !removed.has(own) && !kept.includes(own) && !both.isLeftOut(own, own)) {

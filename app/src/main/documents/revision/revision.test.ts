@@ -215,19 +215,29 @@ describe.each(Object.keys(bodies) as (keyof typeof bodies)[])('%s', kind => {
   })
 })
 
-const FRAME = `<w:tbl><w:tr><w:tc><w:tcPr/>${paragraph(run('安装说明'))}${paragraph(run('先断电，再接线。'))}</w:tc></w:tr></w:tbl>`
+const frame = (...texts: string[]) =>
+  `<w:tr><w:tc><w:tcPr/>${texts.map(text => paragraph(run(text))).join('')}</w:tc></w:tr>`
+const CELL = frame('安装说明', '先断电，再接线。')
 
 test.each([
-  ['a table without rows', table(['结构', '查找'], ['数组', '1毫秒']), /<w:tbl>(?!.*<w:tr>)/],
-  ['a cell without a paragraph', FRAME, /<\/w:tcPr>(?!<w:p\b)|<w:tcPr\/>(?!<w:p\b)/],
-])('a Word file is never left with %s', async (_what, gone, broken) => {
+  ['a table without rows', table(['结构', '查找'], ['数组', '1毫秒']), '', /<w:tbl>/],
+  ['an empty frame', `<w:tbl>${CELL}</w:tbl>`, '', /<w:tbl>/],
+  [
+    'a cell without a paragraph',
+    `<w:tbl>${CELL}${frame('接线图见附件。')}</w:tbl>`,
+    '接线图见附件。\n\n',
+    /<\/w:tcPr>(?!<w:p\b)|<w:tcPr\/>(?!<w:p\b)/,
+  ],
+])('a Word file is never left with %s', async (_what, gone, left, broken) => {
   const [before, behind] = [REPORT[1]!, REPORT[11]!]
   const file = writeWordXml(join(scratchDir(), 'old.docx'), before + gone + behind, parts)
-  const version = { text: '数据结构是计算机存储数据的方式，也是程序设计的基础。\n\n图可以用邻接矩阵来表示。' }
+  const version = {
+    text: `数据结构是计算机存储数据的方式，也是程序设计的基础。\n\n${left}图可以用邻接矩阵来表示。`,
+  }
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version, wish: '中间那部分删掉' })) pieces.push(piece)
   const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
-  expect(xml).toContain(before + (gone === FRAME ? '<w:tbl>' : ''))
+  expect(xml).toContain(before + (left ? '<w:tbl>' : '<w:p>'))
   expect(xml).not.toMatch(/毫秒|断电/)
   expect(xml).not.toMatch(broken)
 })
@@ -402,6 +412,25 @@ test.each([
 ])('pairs of passages change %s', (_what, answer, from, to) => {
   const changed = changedText(MARKDOWN, answer, '改一下')
   expect(changed).toMatchObject({ content: MARKDOWN.replaceAll(from, to), unplaced: [] })
+})
+
+const RULES =
+  '一、到岗\n\n1. 提前十分钟到岗。\n\n二、离岗\n\n1. 提前十分钟交班。\n\n2. 提前做好清洁。\n\n离开前关灯锁门并登记，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取。\n'
+const LONG = '，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取'
+
+test.each([
+  [
+    'a line by its number and first words',
+    '“2. 提前”那条后面加一条',
+    '擦净台面。',
+    '清洁。\n',
+    '清洁。\n\n擦净台面。\n',
+  ],
+  ['a line that has lost its end', '最后一条精简', '离开前关灯锁门并登记。', LONG, ''],
+  ['no place for a sentence that may stand in two', '改成签到', '【原文】到岗【改为】每天按时签到。', '', ''],
+])('a change finds %s', (_what, wish, version, from, to) => {
+  const { content, unplaced } = changedText(RULES, version, wish)
+  expect([content, unplaced.length]).toEqual([RULES.replace(from, to), from ? 0 : 1])
 })
 
 test.each([

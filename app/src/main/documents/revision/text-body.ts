@@ -6,7 +6,7 @@ import { type Line, numberAt } from './lines'
 import { differencesIn } from './wording'
 
 /** Of a heading, a quotation or an item, with the blanks around them. */
-export const MARKS = /^\s*(?:(#{1,6})\s+|(?:>\s*)+|([-*+•])\s+)?/
+export const MARKS = /^\s*(?:(#{1,9})\s+|(?:>\s*)+|([-*+•])\s+)?/
 /** Of an item that may be ticked. */
 const BOX = /^\[[ xX]\]\s+/
 
@@ -36,7 +36,7 @@ export function textBody(text: string): Body {
   return {
     pieces,
     withNewLines: (source, lines, piece) => withNewLines(source, lines, piece?.lines[0], text),
-    left: block => (isTableRule(block.trim()) ? '' : block),
+    left: block => (/[\p{L}\p{N}]/u.test(block) ? block : ''),
   }
 }
 

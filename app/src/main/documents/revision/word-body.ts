@@ -17,6 +17,8 @@ export type Read = (element: XmlElement) => Block[]
 const WRAPPERS = new Set(['w:sdt', 'w:sdtContent', 'w:customXml', 'w:ins', 'w:moveTo'])
 /** In files whose headings only look so. */
 const CHAPTER = /^第[\d一二三四五六七八九十百]+章/
+/** What a table may hold besides its form. */
+const CONTENT = /<w:(?:t|drawing|pict|object|sym|fldChar)[\s>]|<m:oMath/
 /** A table without rows and a cell without a paragraph break the file. */
 const TABLE_WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tbl>|<w:tr[ >]).)*?<\/w:tbl>/gs
 const CELL_WITHOUT_TEXT =
@@ -28,7 +30,10 @@ export function wordBody(content: string, read: Read): Body {
   return {
     pieces: pieces.all,
     withNewLines: (source, lines, piece) => source + composedLines(lines, piece, pieces.all),
-    left: block => block.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>'),
+    left: block =>
+      block.startsWith('<w:tbl>') && !CONTENT.test(block)
+        ? ''
+        : block.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>'),
   }
 }
 
