@@ -15,14 +15,12 @@ import type { BuiltPlan } from '../../../shared/flows/runs'
 import { textsIn } from '../../../system/model-replies'
 import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo } from '../text'
-import type { Drawing, Link } from './drawing'
+import { type Drawing, ENDS, type Link } from './drawing'
 import { convertNode, type Reading } from './reply-nodes'
 import { namesGiven, type Step } from './written-steps'
 
 /** Less than a user may write. */
 const DESC_MAX = 400
-/** Where some models let a flow begin and end. */
-const ENDS = /^(?:start|begin|end|finish|开始|结束)$/i
 
 interface BuildOptions extends Pick<Reading, 'findTool'> {
   /** The description, where the reply has none. */

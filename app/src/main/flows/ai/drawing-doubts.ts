@@ -5,13 +5,14 @@
 import { isDeepStrictEqual as isEqual } from 'node:util'
 import type { FlowEdge } from '../../../shared/flows'
 import { nodeOf } from '../../../shared/flows/links'
-import { textsIn } from '../../../system/model-replies'
+import { isRecord } from '../../../shared/json'
+import { inWords, textsIn } from '../../../system/model-replies'
 import { cutTo, type Fields } from '../text'
 import { type Drawing, type Link, readDrawing, readGraph } from './drawing'
 import { correctionPrompt } from './prompts'
 import { type Names, type Read, readCondition } from './written-conditions'
 import { inOwnNames } from './written-names'
-import { modeMeant, type Step } from './written-steps'
+import { labelIn, modeMeant, type Step } from './written-steps'
 
 type FindTool = (said: string) => unknown
 
@@ -41,13 +42,24 @@ function inOwnWords(drawing: Drawing, findTool: FindTool) {
     const prose = isProse(steps[index - 1]) ? [...answers, 'last'] : answers
     const { cond, unclear, doubt } = decisionIn(step, { made: known, inputs, prose }, drawing)
     const roads = roadsFrom(step, drawing)
-    const open = [unclear, roads.unclear].filter(Boolean).join('；')
+    const open = [unclear, roads.unclear, nestedSteps(step, steps)].filter(Boolean).join('；')
     const others = [doubt, roads.doubt, unknownNames(unknownIn(step)), inventedTool(step, about, findTool)]
     const worthAsking = [open, ...others].filter(Boolean).join('；')
     if (worthAsking) doubts.push(`- 第 ${index + 1} 步「${step.label || step.key}」：${worthAsking}`)
     return { ...step, cond, unclear: open }
   })
   return { drawing: { ...drawing, steps: read, links }, doubts, names: [...known] }
+}
+
+/** Without a word, they would be left out. */
+function nestedSteps({ args: _args, ...step }: Step, steps: readonly Step[]): string | false {
+  const inner = Object.values(step).flat().filter(isRecord)
+  const nested = inner.filter(each => ['kind', 'tool', 'prompt'].some(name => name in each))
+  const names = nested.flatMap(each => {
+    const isDrawn = steps.some(({ key, label }) => key === inWords(each.key) || label === labelIn(each))
+    return isDrawn ? [] : labelIn(each) || inWords(each.key) || '没有名称的步骤'
+  })
+  return names.length > 0 && `里面还写着步骤（${names.join('、')}）：每一步都要是 nodes 里单独的一项，用连线接上`
 }
 
 const unknownNames = (names: readonly string[]): string | false =>

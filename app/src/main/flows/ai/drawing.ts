@@ -3,9 +3,9 @@
  * only what it changes. What it leaves out stays as it was, so that nothing goes but what it names under "remove".
  */
 import { type FlowEdge, type FlowGraph, type FlowNode, PORTS } from '../../../shared/flows'
-import { isRecord } from '../../../shared/json'
+import { fieldsOf, isRecord, listIn } from '../../../shared/json'
 import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn } from '../../../system/model-replies'
-import { cutTo, entriesOf, type Fields, firstSaid } from '../text'
+import { cutTo, entriesOf, type Fields, firstSaid, isSaid } from '../text'
 import { claimId } from '../validation'
 import { inOurNames } from './own-keys'
 import { nodeForAi } from './prompts'
@@ -27,9 +27,13 @@ export interface Drawing {
   flow?: FlowGraph | undefined
 }
 
+/** Where some models let a flow begin and end. Nothing is done there. */
+export const ENDS = /^(?:start|begin|end|finish|开始|结束)$/i
+const isEnd = ({ kind, tool }: Fields): boolean => !isSaid(tool) && ENDS.test(inWords(kind))
+
 /** Keyed by their names, or a single one without a list, they count too. */
 function stepsIn({ nodes }: Fields): Fields[] {
-  if (!isRecord(nodes)) return entriesOf(nodes)
+  if (!isRecord(nodes)) return listIn(nodes).map(node => (typeof node === 'string' ? { tool: node } : fieldsOf(node)))
   const isOne = !Object.values(nodes).every(isRecord)
   return isOne ? [nodes] : Object.entries(nodes).map(([key, node]) => ({ key, ...(node as Fields) }))
 }
@@ -61,8 +65,12 @@ const keyIn = ({ key }: Fields): string => inWords(key)
 /** `before` is what it corrects. */
 export function readDrawing(given: Fields, before?: Drawing): Drawing {
   const reply = inOurNames(given)
-  const nodes = stepsIn(reply)
-  const edges = entriesOf([reply.edges ?? []].flat())
+  const drawn = stepsIn(reply)
+  const nodes = drawn.filter(node => !isEnd(node))
+  const ends = drawn.filter(isEnd).map(keyIn)
+  const edges = entriesOf([reply.edges ?? []].flat()).filter(
+    ({ from, to, target }) => ![from, to, target].some(each => isSaid(each) && ends.includes(inWords(each))),
+  )
   // Of a correction that changes one step, some models write nothing else.
   const written = nodes.length === 0 && before && keyIn(reply) ? [reply] : nodes
   if (written.length === 0 && !(before && (edges.length > 0 || reply.remove))) {

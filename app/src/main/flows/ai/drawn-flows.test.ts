@@ -354,6 +354,33 @@ test('a step whose tool its model has made up is asked about, unless the user he
   expect(server.requests.length).toBe(asked + 1)
 })
 
+test('steps that are drawn into a loop aren’t lost, and a beginning and an end are no steps', async () => {
+  const { flows, flowAi, ...services } = flowServices()
+  const { nodes, edges, ...rest } = JSON.parse(drawn(EXPENSES, PLAIN))
+  const [loop, branch, yes, no] = nodes
+  const nested = [
+    { key: 's', kind: 'start', label: '开始' },
+    { ...loop, body: [{ ...branch, yes: [yes], no: [no] }] },
+    { key: 'e', type: 'end' },
+  ]
+  const around = [
+    { from: 's', to: 'n1' },
+    { from: 'n1', to: 'e', fromPort: 'done' },
+  ]
+  let second = JSON.stringify({ nodes: [branch, yes, no], edges })
+  const server = await connectModel(services, request =>
+    isAskedAgain(request) ? second : JSON.stringify({ ...rest, nodes: nested, edges: around }),
+  )
+  const plan = await flowAi.plan({ text: EXPENSES.says })
+  expect([plan.questions, plan.warnings, server.requests.length]).toEqual([[], [], 2])
+  const run = await flows.test(flows.save(plan).id, { 清单: rowsOf(EXPENSES) })
+  expect(run.vars!.结果).toEqual(wantedOf(EXPENSES))
+  second = '这要看情况'
+  expect((await flowAi.plan({ text: EXPENSES.says })).questions[0]).toContain(
+    '里面还写着步骤（报销超过2000的要主管审批）',
+  )
+})
+
 test.each([
   ['no links at all', []],
   [
