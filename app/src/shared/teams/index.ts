@@ -92,7 +92,8 @@ export interface TeamHistoryEntry {
   follows?: string[]
   /** Something of what was asked for is still to be done. */
   isUnfinished?: boolean
-  /** Of such a round: whoever goes on with it needs them. */
+  /** Of such a round, for whoever goes on with it: how it has ended, and what it was given. */
+  outcome?: string
   attachments?: Attachment[]
   at: number
 }

@@ -140,7 +140,8 @@ const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): str
     '【本轮性质】本轮是对上一轮成果的修改，不是从头开始（除非用户点了「新建」）。',
     `【修改意见（必须逐条落实，并明确多Agent执行的先后/并行逻辑）】${_modifyNote}`,
     (prevHistory?.isUnfinished || prevHistory?.status === 'stopped') &&
-      `【上一轮${prevHistory.status === 'stopped' ? '被中途停止' : '没有全部完成'}】其任务是：${prevHistory.userText}。已有的成果都在上一轮最终交付文件里，还缺的部分本轮必须补齐。`,
+      `【上一轮${prevHistory.status === 'stopped' ? '被中途停止' : '没有全部完成'}】其任务是：${prevHistory.userText}。已有的成果都在上一轮最终交付文件里，还缺的部分本轮必须补齐。` +
+        (labelled('它结束时的情况：\n', prevHistory.outcome) ?? ''),
     labelled('【上一轮最终交付文件（在其基础上修改，不要推倒重来）】', prevHistory?.finalFile),
     '【流程要求】本轮仍走完整流程：先由负责契约的成员产出「修改后的锁定契约」交用户审核，再由各成员按新契约执行修改；禁止跳过契约或直接改动成果。',
   )

@@ -53,7 +53,11 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   finalFile: round._finalFile,
   outDir: round.outDir,
   ...documentOf(round),
-  ...(isUnfinished(round) && { isUnfinished: true, attachments: round.attachments }),
+  ...(isUnfinished(round) && {
+    isUnfinished: true,
+    outcome: truncate(round._outcome ?? '', 1000),
+    attachments: round.attachments,
+  }),
   ...(round.prevHistory && { follows: followedBy(round) }),
   at: Date.now(),
 })

@@ -232,7 +232,9 @@ test('"继续" after a failure begins the same goal again, with its attachments,
   Object.assign(team.answers, { plan: planOf('丙') })
   await team.run('继续')
   const { text } = team.askedOf('plan').at(-1)!
-  expect(text).toMatch(/【上一轮没有全部完成】其任务是：继续完成：编制投标文件/)
+  expect(text).toMatch(
+    /【上一轮没有全部完成】其任务是：继续完成：编制投标文件[\s\S]*甲 未完成（failed）：.*invalid api key/,
+  )
   expect(team.askedOf('丙')[0]!.text).toContain('工期 540 天')
   expect(team.get().history[0]!.userText).toBe(`继续完成：${GOAL}`)
   await team.say('继续')
