@@ -28,6 +28,8 @@ export interface NewLine extends Line {
 
 export interface Body {
   pieces: readonly Piece[]
+  /** What stands behind all that it says, whatever moves. */
+  end?: string
   /** The source of a piece, or nothing at the beginning, with new lines behind it in the form of others there. */
   withNewLines(source: string, lines: readonly NewLine[], piece: Piece | undefined): string
   /** What is left of a block that has lost lines: no table stands there that says nothing. */
@@ -150,7 +152,7 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
   )
   if (order.some((block, index) => index > 0 && block < order[index - 1]!)) changes++
   return {
-    content: beginning + joined(order, blocks),
+    content: beginning + joined(order, blocks) + (body.end ?? ''),
     changes,
     unplaced: [...unplaced.map(at => version[at]!), ...unsorted].map(({ cells, text }) => cells?.join(' | ') ?? text),
     known: plan.known,

@@ -242,6 +242,20 @@ test.each([
   expect(xml).not.toMatch(broken)
 })
 
+test('how its pages are set stands behind the text, whatever has moved there', async () => {
+  const [one, other] = [
+    [heading('一、值班'), paragraph(run('每晚巡查一次。'))],
+    [heading('二、交班'), paragraph(run('当面点清钥匙。'))],
+  ]
+  const pages = '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr>'
+  const file = writeWordXml(join(scratchDir(), 'old.docx'), [...one, ...other, pages].join(''), parts)
+  const version = { text: '二、交班\n\n当面点清钥匙。\n\n一、值班\n\n每晚巡查一次。' }
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version, wish: '交班放到值班前面' })) pieces.push(piece)
+  const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  expect(xml).toContain(`${[...other, ...one, pages].join('')}</w:body>`)
+})
+
 const BOX =
   '<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:default/></w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText> FORMCHECKBOX </w:instrText></w:r><w:r><w:fldChar w:fldCharType="end"/></w:r>'
 const FORM = paragraph(

@@ -26,9 +26,12 @@ const CELL_WITHOUT_TEXT =
 
 export function wordBody(content: string, read: Read): Body {
   const pieces = new Pieces(read)
-  for (const element of elementsIn(content)) pieces.addBlock(element)
+  const elements = elementsIn(content)
+  const end = elements.at(-1)?.name === 'w:sectPr' ? elements.pop()!.source : ''
+  for (const element of elements) pieces.addBlock(element)
   return {
     pieces: pieces.all,
+    end,
     withNewLines: (source, lines, piece) => source + composedLines(lines, piece, pieces.all),
     left: block =>
       block.startsWith('<w:tbl>') && !CONTENT.test(block)
