@@ -775,6 +775,26 @@ test('a picture that an answer names comes into the document, and one that does 
   expect(next.value.unplaced).toEqual(['![钥匙](没有.png)'])
 })
 
+test('words of a header are changed there, and what also stands in the text is not', async () => {
+  const file = join(scratchDir(), '合同.docx')
+  const header = ['编号：HT-118', '甲方：启明公司'].map(text => paragraph(run(text.slice(0, 5)) + run(text.slice(5))))
+  writeWordXml(
+    file,
+    ['甲方：启明公司', '乙方：恒达公司', '甲方：启明公司'].map(text => paragraph(run(text))).join(''),
+    {
+      header: `<w:hdr>${header.join('')}</w:hdr>`,
+    },
+  )
+  const text = '【原文】【页眉】编号：HT-118【改为】编号：HT-119\n【原文】甲方：启明公司【改为】甲方：启明集团【完】'
+  const changed = changedWordFile({ file, version: { text }, wish: '编号改成119' })
+  const pieces: Uint8Array[] = []
+  let next = await changed.next()
+  for (; !next.done; next = await changed.next()) pieces.push(next.value)
+  const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/header.xml']!)
+  expect(xml.replace(/<[^<>]*>/g, '').trim()).toBe('编号：HT-119甲方：启明公司')
+  expect(next.value).toMatchObject({ changes: 1, unplaced: ['甲方：启明集团'] })
+})
+
 test('a numbered sentence in a new chapter does not look like a heading', async () => {
   const file = writeWordXml(
     join(scratchDir(), 'a.docx'),

@@ -8,6 +8,7 @@ import { bodyWithAnswer, bodyWithFile } from '.'
 import { type Changed, wholeLines } from './body'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
+import { withPageEdges } from './page-edges'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
 
@@ -33,15 +34,21 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   }
   if ('text' in version) {
     const pictures = picturesNamedIn(version.text, typeof file === 'string' ? dirname(file) : '')
-    const change = (own: string) => take(bodyWithAnswer(wordBody(own, read), pictures.text, wish))
+    let body = ''
+    const change = (own: string) => {
+      body = own
+      return take(bodyWithAnswer(wordBody(own, read), pictures.text, wish))
+    }
     if (pictures.file) {
       await using other = await OfficePackage.open(pictures.file)
       await bring(changed, await SourceFile.in(other), (own, brought) =>
         fittedPictures(pictures.shownIn(change(own), brought), own),
       )
+      outcome = await withPageEdges(changed, version.text, body, outcome!)
       yield* changed.content()
     } else {
       await changeBody(changed, change)
+      outcome = await withPageEdges(changed, version.text, body, outcome!)
       yield* changed.content()
     }
     outcome!.unplaced.push(...pictures.missing)

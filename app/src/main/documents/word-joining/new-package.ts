@@ -89,17 +89,27 @@ export class NewPackage {
   async text(type: string): Promise<{ part: string; text: PartText }> {
     const link = [...this._links.get(this.main)!.values()].find(each => each.type.endsWith(`/${type}`))
     const part = type === 'document' ? this.main : link?.target
-    const known = this._parts.get(part ?? '')
-    if (part && known) {
-      const text = known instanceof PartText ? known : await known.source.textOf(known.part)
-      this._parts.set(part, text)
-      return { part, text }
-    }
+    const known = part && (await this._textAt(part))
+    if (known) return { part, text: known }
     const made = this._freeName(posix.join(posix.dirname(this.main), `${type}.xml`))
     const text = PartText.empty(type)
     this._put(made, text, `${WORD_TYPE}.${type}+xml`)
     this.link(this.main, { type: `${OFFICE}/${type}`, target: made, isExternal: false })
     return { part: made, text }
+  }
+
+  /** All that the document has of these kinds. */
+  async texts(...types: string[]): Promise<PartText[]> {
+    const links = [...this._links.get(this.main)!.values()].filter(({ type }) => types.includes(posix.basename(type)))
+    const texts = await Promise.all(links.map(({ target }) => this._textAt(target)))
+    return texts.flatMap(text => text ?? [])
+  }
+
+  private async _textAt(part: string): Promise<PartText | undefined> {
+    const known = this._parts.get(part)
+    const text = known && !(known instanceof PartText) ? await known.source.textOf(known.part) : known
+    if (text) this._parts.set(part, text)
+    return text
   }
 
   /** Answers the link's id. */
