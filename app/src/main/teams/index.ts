@@ -70,6 +70,7 @@ import { showState } from './round-chat'
 import { createRoundState } from './round-state'
 import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
 import { confirmPlan } from './rounds/decisions'
+import { stopReview } from './rounds/pre-review'
 import { rowId } from './rounds/rows'
 import { abortMember, freezeRounds, leaveScope, stopMember, stopRound, stopRoundInternal } from './rounds/stopping'
 import { type Submission, submit } from './rounds/submit'
@@ -243,8 +244,11 @@ export class TeamsService {
     return confirmPlan(this.context, this._team(teamId).id, decision)
   }
 
+  /** Also before there is one: a goal may be in its pre-review for minutes. */
   stopRound(teamId: string) {
-    return stopRound(this.context, this._team(teamId).id)
+    const team = this._team(teamId)
+    const review = this.context.reviews.get(team.id)
+    return review ? stopReview(this.context, team, review) : stopRound(this.context, team.id)
   }
 
   stopMember(teamId: string, memberId: string, reason?: string) {

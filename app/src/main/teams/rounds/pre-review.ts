@@ -53,6 +53,7 @@ const STOPPED = '已停止，任务没有开始执行。'
 
 export function stopReview(context: TeamContext, team: TeamRecord, review: Review): void {
   review.isStopped = true
+  context.heldGoals.delete(team.id)
   void stopTeamTask(context, review.taskId)
   pmAnswers(context, team, STOPPED, 'stop')
 }

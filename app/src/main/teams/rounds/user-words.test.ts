@@ -272,11 +272,16 @@ test('an assignment for nobody is sent back once, then shown to the user', async
 
 test('a stop or a remark during the pre-review finds its goal', async () => {
   const team = await teamAtWork(
-    { preReview: ({ turn }) => (turn < 2 ? STALLS : json({ ok: true })) },
+    { preReview: ({ turn }) => (turn < 3 ? STALLS : json({ ok: true })) },
     { preReview: true },
   )
-  const first = team.say('写一份说明')
+  const stopped = team.say('写一份周报')
   await team.hasAsked('preReview')
+  team.services().teams.stopRound(team.id)
+  expect(await stopped).toMatchObject({ preReview: true })
+
+  const first = team.say('写一份说明')
+  await team.hasAsked('preReview', 2)
   await team.say('进度如何？')
   await team.say('停止')
   expect(await first).toMatchObject({ preReview: true })
@@ -285,7 +290,7 @@ test('a stop or a remark during the pre-review finds its goal', async () => {
 
   const { run } = team.services()
   const second = team.say('写一份说明')
-  await team.hasAsked('preReview', 2)
+  await team.hasAsked('preReview', 3)
   await team.say('用宋体')
   await run.stopTask(run.listTasks().find(({ status }) => status === 'running')!.id)
   await second
