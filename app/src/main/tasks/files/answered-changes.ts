@@ -192,7 +192,8 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   const meant = await askWhatIsMeant(work, document.name, answer)
   // A letter may quote two versions of a clause in this form.
   setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
-  const isVersion = (meant === 'change' || meant === 'new') && passagesIn(answer).length === 0
+  if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
+  const isVersion = passagesIn(answer).length === 0
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
   const text = isVersion ? await textMeant(work, answer) : await withoutTalkBehind(work, document, answer)
   return workInAs(text ? meant : undefined, work, document, text)
