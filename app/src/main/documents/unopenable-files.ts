@@ -6,6 +6,7 @@ import { open } from 'node:fs/promises'
 import { basename, dirname, extname, isAbsolute, join } from 'node:path'
 import { textsWithin } from '../../shared/json'
 import { namesIn, statOf } from '../../system/lenient-files'
+import { silenceOf } from '../../system/silent-disks'
 
 const FORMS: Record<string, string> = {
   '.docx': 'Word',
@@ -27,7 +28,9 @@ export async function unopenableSince(
 ): Promise<{ path: string; reason: string } | undefined> {
   const places = textsWithin(values).filter(text => isAbsolute(text))
   for (const folder of new Set(places.flatMap(place => [place, dirname(place)]))) {
-    for (const name of (await namesIn(folder)).filter(isNoText)) {
+    // A server that is only mentioned may be gone.
+    const names = (await silenceOf([folder])) ? [] : await namesIn(folder)
+    for (const name of names.filter(isNoText)) {
       const path = join(folder, name)
       const status = await statOf(path)
       if (!status?.isFile() || status.mtimeMs < since || !(await isMereText(path))) continue
