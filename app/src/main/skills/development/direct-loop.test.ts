@@ -230,6 +230,22 @@ test('after thirty rounds the folder is validated as it is', async () => {
   expect(told('delta').at(-1)!.text).toMatch(/第 30 轮工具调用（共执行 30 次.*\n\n（模型最后说明：再存）$/)
 })
 
+const SKILL = `${skillText('demo')}\n# 步骤\n\n写周报。`
+
+test.each([
+  ['after blank lines', 'SKILL.md', `\n\n${SKILL}`],
+  ['among courtesies', 'SKILL.md', `好的，以下是技能内容：\n\n${SKILL}\n希望对您有帮助！`],
+  ['in a folder of its own at first', 'demo/SKILL.md', SKILL],
+])('a skill is whole that its model writes %s', async (_what, path, content) => {
+  const { finish, dir } = await direct(({ index, body }) => {
+    const [refused] = resultsIn({ body } as ModelRequest).filter(({ success }) => !success)
+    if (index > 0 && !refused) return '好'
+    return callTools(['save_file', { path: refused ? /path 是 (.*)/.exec(refused.message)![1] : path, content }])
+  })
+  expect(await finish()).toMatchObject({ ok: true, name: 'demo' })
+  expect(readFileSync(join(dir, 'SKILL.md'), 'utf8').trim()).toBe(SKILL.trim())
+})
+
 test('a model that can call no functions writes its skill into its answer', async () => {
   const { finish, dir, requests } = await direct(({ index }) =>
     index === 0

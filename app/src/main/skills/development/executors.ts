@@ -2,8 +2,9 @@
  * The two functions of a model that writes a skill. Unlike those of tasks they repair no path, and scripts run without
  * the guard. Every failure is an answer that the model can read.
  */
+import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { join, relative, resolve, sep } from 'node:path'
+import { basename, join, relative, resolve, sep } from 'node:path'
 import { printedText } from '../../../system/encodings'
 import { isScript } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
@@ -22,7 +23,7 @@ import { otherWayFor, ownContent } from '../../model-loop/built-in/file-content'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
-import { partsOf } from '../front-matter'
+import { parseSkillFrontmatter, partsOf } from '../front-matter'
 import { lostNames } from '../syntax'
 import { doubled, endOf } from './brief'
 import type { SkillDevSession } from './session'
@@ -76,13 +77,18 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
   const { dir, cutFiles, shortenedFiles, ownTexts, own } = files
   const given = textArgument(args, PATH_NAMES)
   if (!given) return refusal('缺少 path 参数')
-  const path = resolve(given)
+  const path = resolve(dir, given)
   const silence = await silenceOf([dir])
   if (silence) return refusal(`保存失败：${silence}`)
   if (!isInside(dir, path)) {
     return refusal(`保存失败：路径 ${given} 不在技能输出目录内（仅允许写入 ${dir}）。请使用技能输出目录内的绝对路径。`)
   }
   const rel = relative(dir, path).replaceAll(sep, '/')
+  if (basename(path) === SKILL_FILE && rel !== SKILL_FILE && !existsSync(join(dir, SKILL_FILE))) {
+    return refusal(
+      `保存失败：技能输出目录就是技能的文件夹，不要在里面另建一层。SKILL.md 的 path 是 ${join(dir, SKILL_FILE)}`,
+    )
+  }
   if (isNoText(path) || otherWayFor(path)) return refusal(`保存失败：${rel} 不是文本文件。${BY_SCRIPT}`)
   const text = contentArgument(args) ?? ''
   let content: string | undefined
@@ -92,7 +98,7 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
     const old = cutFiles.get(rel) ?? begun?.old ?? stored
     const written = cutFiles.has(rel) ? goOn(stored, text) : begun ? begun.text + text : text
     // Of half a text nobody knows yet what it lacks.
-    content = isCut ? written : await withRest(rel, ownContent(rel, written), old, files)
+    content = isCut ? written : await withRest(rel, withHead(rel, ownContent(rel, written)), old, files)
     if (content === written) ownTexts.delete(rel)
     else ownTexts.set(rel, { text: written, old })
     if (content === undefined) {
@@ -112,6 +118,13 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
     ? `本次输出达到长度上限，${rel} 只收到前面一部分，已保存（${bytes} 字节）。请用同一 path 并带 append=true 从中断处接着写，只写尚缺的内容。已保存部分的末尾：\n${endOf(content)}`
     : `已保存 ${rel}（${bytes} 字节）`
   return { success: true as const, path, rel, bytes, message }
+}
+
+/** It must begin the file, and its first rule looks like one between a model's courtesies and the text. */
+function withHead(file: string, text: string): string {
+  if (file !== SKILL_FILE) return text
+  const own = text.trimStart()
+  return !parseSkillFrontmatter(own) && parseSkillFrontmatter(`---\n${own}`) ? `---\n${own}` : own
 }
 
 const BY_SCRIPT = '请写一个 Python 脚本来生成它（如用 python-docx、openpyxl），再用 run_script 运行'
@@ -162,7 +175,7 @@ const linesIn = (text: string): string[] => [
 export async function execRunScript(args: Arguments, { dir, own }: Folder, signal: AbortSignal, userDataDir: string) {
   const given = trimmed(args.script)
   if (!given) return refusal('缺少 script 参数')
-  const script = resolve(given)
+  const script = resolve(dir, given)
   if (!isInside(dir, script)) {
     return refusal(`运行失败：脚本 ${given} 不在技能输出目录内（仅允许运行 ${dir} 内的脚本）。`)
   }
