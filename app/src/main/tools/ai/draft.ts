@@ -44,7 +44,7 @@ export function readDraft(answer: string, asked: Asked): ToolDraft {
   } catch (error) {
     draft.problems.push(errorText(error))
   }
-  if (draft.runtime === 'node') draft.problems.push(...problemsIn(draft))
+  if (draft.runtime === 'node') draft.problems.push(...problemsIn(draft.code))
   return draft
 }
 
@@ -86,17 +86,23 @@ function reconcile({ code, params, problems, renamed }: ToolDraft): void {
   }
 }
 
-/** Why a tool can't even begin; empty where it can. */
-export function whyBroken({ runtime, code }: Pick<ToolDraft, 'runtime' | 'code'>): string {
-  if (runtime !== 'node') return ''
+/** What its model is to look at once more: why a tool can't even begin, or names that few services have. */
+export function whyDoubtful(draft: ToolDraft): string {
+  if (draft.runtime === 'node') return whyBroken(draft.code)
+  const names = draft.params.flatMap(({ orig = '' }) => (/\p{Script=Han}/u.test(orig) ? orig : []))
+  return names.length > 0
+    ? `参数名「${names.join('、')}」是中文：只有对方接口真的这样命名才照抄，否则写接口自己的参数名`
+    : ''
+}
+
+function whyBroken(code: string): string {
   if (!exportsRun(code)) return '生成的代码里没有 `module.exports = { run }`，需要人工补一下'
   const syntaxError = syntaxErrorIn(code)
   return syntaxError && `生成的代码有语法错误：${syntaxError}`
 }
 
-function problemsIn(draft: ToolDraft): string[] {
-  const { code } = draft
-  const problems = [whyBroken(draft)].filter(Boolean)
+function problemsIn(code: string): string[] {
+  const problems = [whyBroken(code)].filter(Boolean)
   if (/<w:t\[\^>\][*+]>/.test(code)) {
     problems.push(
       `代码取 docx 正文用的正则会把 <w:tab/>、<w:tabs> 这类标记当成文字，用户打开文件会是乱码；应写成 ${WORD_TEXT_PATTERN}`,

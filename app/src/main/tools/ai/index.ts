@@ -9,7 +9,7 @@ import type { Log } from '../../../system/common'
 import { asText, ensureDir, trimmed } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { ToolsService } from '..'
-import { readDraft, whyBroken } from './draft'
+import { readDraft, whyDoubtful } from './draft'
 import { checkTools, probe } from './probe'
 import { draftSystemPrompt, draftUserPrompt, type RepairCase, repairSystemPrompt, repairUserPrompt } from './prompts'
 import { ask, type Question } from './question'
@@ -72,17 +72,17 @@ export class ToolAiService {
     const config = this._cfg(request.modelId)
     const runtime = request.runtime === 'http' ? 'http' : 'node'
     const asked = { name: trimmed(request.name), desc: trimmed(request.desc), hint, runtime } as const
-    let broken: ToolDraft | undefined
+    let first: ToolDraft | undefined
     const read = (answer: string) => {
       const given = readDraft(answer, asked)
-      const why = whyBroken(given)
-      if (!why || broken) return given
-      broken = given
+      const why = whyDoubtful(given)
+      if (!why || first) return given
+      first = given
       throw new UselessAnswer(why)
     }
     const question = { config, system: draftSystemPrompt(), user: draftUserPrompt(asked) }
     const draft = await this._askForUse(question, read).catch(error => {
-      if (broken) return broken
+      if (first) return first
       throw error
     })
     const { params, code, problems, renamed } = draft

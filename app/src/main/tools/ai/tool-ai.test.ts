@@ -208,6 +208,14 @@ test.each([
   expect(asked).toEqual([{ City: '上海', 'page-size': '10', 状态: '有效' }])
 })
 
+test('a service’s names that its model has translated are asked for once more', async () => {
+  const draftWith = (names: string[]) => [JSON.stringify({ name: '发短信', desc: '发短信', params: names })]
+  await using model = await withModel([draftWith(['手机号', '内容']), draftWith(['phone', 'content'])])
+  const hint = 'POST /send，参数：phone 手机号（必填），content 内容（必填）'
+  const { params, problems } = await model.ai.draft({ modelId: 'm', hint, runtime: 'http' })
+  expect([params.map(({ name }) => name), problems]).toEqual([['phone', 'content'], []])
+})
+
 test.each<[what: string, reads: string, reply: string[], saved: string[]]>([
   ['a missing parameter', 'params.to + params.file + params.limit', ['file', 'limit', 'to'], ['to', 'file', 'limit']],
   [
