@@ -13,7 +13,7 @@ import { readAnswer } from './chat-models/answer'
 import { isBusy } from './chat-models/busy'
 import { hasAnswered, isCalledDirectly, requestChat } from './chat-models/chat-request'
 import type { ChatAnswer, OnDelta, Usage } from './chat-models/chat-stream'
-import { GO_ON, joinAnswer } from './chat-models/continuation'
+import { GO_ON, joinExactly } from './chat-models/continuation'
 import { NotAnAnswerError, whyCut } from './chat-models/error-messages'
 import { kindOf } from './chat-models/failure'
 import { networkHint, refusalHint } from './chat-models/hints'
@@ -132,9 +132,9 @@ async function askProvider(question: Question): Promise<Reply> {
     const said: string[] = []
     const onDelta = question.onDelta && alsoInto(said, question.onDelta)
     const answer = await oneAnswer({ ...question, onDelta }, [...asked, ...soFar]).catch(error => {
-      throw withSoFar(error, joinAnswer(text, withoutThoughts(said.join(''))))
+      throw withSoFar(error, joinExactly(text, withoutThoughts(said.join(''))))
     })
-    text = joinAnswer(text, withoutThoughts(answer.text))
+    text = joinExactly(text, withoutThoughts(answer.text))
     const cut = whyCut(answer.finishReason)
     if (!text.trim()) throw noAnswer(cut || answer.reasoning || answer.text.trim() ? texts.onlyThoughts : texts.empty)
     if (!cut) return { text, usage: answer.usage, mode: 'direct' }

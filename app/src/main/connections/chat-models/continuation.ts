@@ -15,7 +15,12 @@ const MOST_OF_IT = 0.8
 const SHORTEST_LINE = 4
 
 /** Some models repeat their last words, open the code block once more or say "好的，继续：", whatever they are told. */
-export function joinAnswer(text: string, more: string): string {
+export const joinAnswer = (text: string, more: string): string => joined(text, more, breakBetween)
+
+/** Of what may be a script: "# …" is no heading there. */
+export const joinExactly = (text: string, more: string): string => joined(text, more, () => '')
+
+function joined(text: string, more: string, between: (text: string, rest: string) => string): string {
   if (!text) return more
   const rest = isInCode(text) ? more.replace(/^\s*```\w+\n/, '') : withoutOpening(more)
   const anew = joinedAnew(text, rest)
@@ -29,7 +34,7 @@ export function joinAnswer(text: string, more: string): string {
     // Lines, blanks and zeros go on, and are no repetition.
     if (text.endsWith(repeated) && new Set(repeated).size > SHORTEST_REPEAT / 2) return text + rest.slice(length)
   }
-  return text + breakBetween(text, rest) + rest
+  return text + between(text, rest) + rest
 }
 
 /** Where a text was cut between two lines, hardly any model begins with the break. */

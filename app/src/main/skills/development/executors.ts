@@ -14,7 +14,7 @@ import { isInside } from '../../../system/real-paths'
 import { silenceOf } from '../../../system/silent-disks'
 import { errorText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { joinAnswer } from '../../connections/chat-models/continuation'
+import { joinExactly } from '../../connections/chat-models/continuation'
 import { wholeText, withoutLeftOut } from '../../documents/left-out'
 import { wholeCode } from '../../documents/left-out-code'
 import { isNoText, unopenableSince } from '../../documents/unopenable-files'
@@ -163,7 +163,7 @@ function goOn(before: string, more: string): string {
   const again = new Set(linesIn(more))
   const repeated = lines.filter(line => again.has(line))
   const isAnew = repeated.length * 3 > lines.length && lines.slice(0, 3).some(line => again.has(line))
-  return isAnew ? more : joinAnswer(before, withoutLeftOut(more))
+  return isAnew ? more : joinExactly(before, withoutLeftOut(more))
 }
 
 /** A bracket or a word says little. */
