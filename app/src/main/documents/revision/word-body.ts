@@ -222,7 +222,9 @@ const fixed = (text: string): Line => ({ text, level: 0, isFixed: true })
 
 /** The words that a paragraph is to have: without the number that Word puts there, and with the old form of another. */
 function asRead({ text }: Line, old: Line): string {
-  const [marks = ''] = MARKS.exec(old.text) ?? []
+  const [typed = ''] = MARKS.exec(old.text) ?? []
+  // They may stand elsewhere in the line now.
+  const marks = text.indexOf(typed) > 0 ? '' : typed
   const isBoxed = /[☐☑☒]/.test(old.text)
   const boxed = isBoxed ? text.replace(/\[([ xX])\]/g, (_all, tick: string) => (tick === ' ' ? '☐' : '☑')) : text
   // Stars that look like emphasis may be the line's own.
