@@ -22,26 +22,13 @@ const NO_JSON = '模型返回的不是标准 JSON，已按原文保存（可以�
 export async function execLlm(run: RunState, node: ModelNode): Promise<Failure | undefined> {
   const start = Date.now()
   const prompt = textOrJson(fillTpl(node.prompt, run.data))
-  const request = verdictRequest(run, node)
-  const sign = node.file && node.format === 'text' ? signFor(node.id) : ''
-  let reply: string
+  let answer: Awaited<ReturnType<typeof answerFor>>
   try {
-    reply = await ask(run, node, prompt, [request, sign && fileRequest(sign)].join('\n'))
+    answer = await answerFor(run, node, prompt)
   } catch (error) {
     return fail(run, node, errorText(error), { ms: Date.now() - start })
   }
-  const wantsJson = node.format === 'json'
-  const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
-  if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
-  const aside = (system: string, question: string) => askAside(run, node, { system, prompt, question })
-  if (!parsed && !request && (await hasRefused(aside, reply))) {
-    return fail(run, node, `模型拒绝了这个要求：${reply.slice(0, 200)}`, { ms: Date.now() - start })
-  }
-  const result = parsed ? parsed.value : await ownText(request ? withoutVerdict(reply) : reply, sign, aside)
-  if (sign && !result) {
-    return fail(run, node, `模型没有写出文件的内容：${reply.slice(0, 200)}`, { ms: Date.now() - start })
-  }
-  const verdict = parsed ? undefined : verdictIn(reply)
+  const { value: result, verdict, warn } = answer
   run.answers.push({ value: result, name: node.outputVar, modelId: node.modelId, prompt, verdict })
   keepValue(run, node.outputVar, result)
   run.data.last = result
@@ -55,9 +42,24 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
     prompt: prompt.slice(0, 1200),
     output: typeof result === 'string' ? result.slice(0, 3000) : result,
     result,
-    ...(wantsJson && !parsed && { warn: NO_JSON }),
+    ...(warn && { warn }),
   })
   return storeResult(run, node, result)
+}
+
+async function answerFor(run: RunState, node: ModelNode, prompt: string) {
+  const request = verdictRequest(run, node)
+  const wantsJson = node.format === 'json'
+  const sign = node.file && !wantsJson ? signFor(node.id) : ''
+  const reply = await ask(run, node, prompt, [request, sign && fileRequest(sign)].join('\n'))
+  const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
+  if (parsed?.isCut) throw new Error(UNFINISHED_REPLY)
+  if (parsed) return { value: parsed.value, verdict: undefined }
+  const aside = (system: string, question: string) => askAside(run, node, { system, prompt, question })
+  if (!request && (await hasRefused(aside, reply))) throw new Error(`模型拒绝了这个要求：${reply.slice(0, 200)}`)
+  const text = await ownText(request ? withoutVerdict(reply) : reply, sign, aside)
+  if (sign && !text) throw new Error(`模型没有写出文件的内容：${reply.slice(0, 200)}`)
+  return { value: text, verdict: verdictIn(reply), warn: wantsJson && NO_JSON }
 }
 
 /**
