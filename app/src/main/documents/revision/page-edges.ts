@@ -1,49 +1,75 @@
-/** Headers and footers. Models read them behind the text, and pairs of passages may quote them like anything else. */
+/**
+ * Headers and footers. Models read them behind the text, each in a line that says what it is. A new version may have these
+ * lines too, and pairs of passages may quote them like anything else.
+ */
 import type { NewPackage } from '../word-joining/new-package'
+import type { PartText } from '../word-joining/part-text'
 import type { Changed } from './body'
 import { escaped, segmentsOf, withWords } from './paragraph-words'
-import { passagesIn } from './passage-forms'
+import { type Passage, passagesIn } from './passage-forms'
 
-/** What stands before them as they are read. */
 const LABEL = /^【页[眉脚]】/
+export const isPageEdge = (line: string): boolean => LABEL.test(line)
 const wordsOf = (passage: string): string => passage.replace(LABEL, '').trim()
+const bare = (text: string): string => text.replace(/\s/g, '')
 
 type Outcome = Omit<Changed, 'content'>
 
-/** Writes there what an answer quotes from there alone. `body` is the document's from before. */
+/** A whole version as the text has it. */
+export const withoutPageEdges = (version: string): string =>
+  passagesIn(version).length > 0
+    ? version
+    : version
+        .split('\n')
+        .filter(line => !isPageEdge(line))
+        .join('\n')
+
+/** Writes there what a version says of them. `body` is the document's from before. */
 export async function withPageEdges(
   file: NewPackage,
-  answer: string,
+  version: string,
   body: string,
   outcome: Outcome,
 ): Promise<Outcome> {
-  if (outcome.unplaced.length === 0) return outcome
-  const text = body.replace(/<[^<>]*>/g, '')
-  const left = passagesIn(answer).filter(
-    ({ old, now }) => outcome.unplaced.includes(now || old) && wordsOf(old) && !text.includes(escaped(wordsOf(old))),
-  )
-  const placed = new Set<string>()
+  const lines = version.split('\n').filter(isPageEdge)
+  if (outcome.unplaced.length + lines.length === 0) return outcome
+  const headers = await file.texts('header')
+  const edges = [...headers, ...(await file.texts('footer'))]
+  const linesIn = ({ content }: PartText) => partsOf(content).flatMap(part => textOf(part).trim() || [])
+  const passages = passagesIn(version)
+  const isNew = (line: string) => !bare(edges.flatMap(linesIn).join('')).includes(bare(wordsOf(line)))
+  /** Of several lines, nobody can tell which one is meant. */
+  const replacedBy = (line: string): string => {
+    const own = edges.filter(edge => headers.includes(edge) === line.startsWith('【页眉】')).flatMap(linesIn)
+    return new Set(own).size === 1 ? own[0]! : ''
+  }
+  const wanted: Passage[] =
+    passages.length > 0
+      ? passages.filter(passage => isQuotedFrom(passage, body, outcome))
+      : lines.filter(isNew).map(line => ({ old: replacedBy(line), now: line }))
+  const placed = new Set<Passage>()
   const changed = (paragraph: string): string =>
-    left.reduce((source, { old, now }) => {
+    wanted.reduce((source, passage) => {
       const said = textOf(source)
-      const wanted = said.replace(wordsOf(old), () => wordsOf(now))
-      const reworded = wanted === said ? undefined : withWords(source, said, wanted)
-      if (reworded !== undefined) placed.add(now || old)
+      const now = passage.old && said.replace(wordsOf(passage.old), () => wordsOf(passage.now))
+      const reworded = now && now !== said ? withWords(source, said, now) : undefined
+      if (reworded !== undefined) placed.add(passage)
       return reworded ?? source
     }, paragraph)
-  for (const edge of left.length > 0 ? await file.texts('header', 'footer') : []) {
-    const parts = edge.content.split(/(?<=<\/w:p>)/).map(part => {
-      const start = Math.max(part.lastIndexOf('<w:p>'), part.lastIndexOf('<w:p '))
-      return start < 0 ? part : part.slice(0, start) + changed(part.slice(start))
-    })
-    edge.content = parts.join('')
-  }
-  return {
-    ...outcome,
-    changes: outcome.changes + placed.size,
-    unplaced: outcome.unplaced.filter(each => !placed.has(each)),
-  }
+  for (const edge of wanted.length > 0 ? edges : []) edge.content = partsOf(edge.content).map(changed).join('')
+  const left = wanted.filter(passage => !placed.has(passage)).map(({ old, now }) => now || old)
+  const others = outcome.unplaced.filter(each => !wanted.some(({ old, now }) => each === (now || old)))
+  return { ...outcome, changes: outcome.changes + placed.size, unplaced: [...others, ...left] }
 }
+
+/** Not from the text. What stands in both places was meant there. */
+function isQuotedFrom({ old, now }: Passage, body: string, { unplaced }: Outcome): boolean {
+  const words = escaped(wordsOf(old))
+  return unplaced.includes(now || old) && words !== '' && !body.replace(/<[^<>]*>/g, '').includes(words)
+}
+
+/** Each paragraph apart, and what stands before it. */
+const partsOf = (content: string): string[] => content.split(/(?=<w:p[ >])|(?<=<\/w:p>)/)
 
 const textOf = (paragraph: string): string =>
   segmentsOf(paragraph)

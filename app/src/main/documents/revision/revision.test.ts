@@ -9,6 +9,7 @@ import { describe, expect, test } from 'vitest'
 import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeWordXml } from '../../../../test/support/word'
+import { renderDocxFromMd } from '../markdown-to-word'
 import { readWordText } from '../word-file'
 import { changedText } from '.'
 import { holdsAllOf } from './shared-lines'
@@ -775,24 +776,30 @@ test('a picture that an answer names comes into the document, and one that does 
   expect(next.value.unplaced).toEqual(['![钥匙](没有.png)'])
 })
 
-test('words of a header are changed there, and what also stands in the text is not', async () => {
-  const file = join(scratchDir(), '合同.docx')
-  const header = ['编号：HT-118', '甲方：启明公司'].map(text => paragraph(run(text.slice(0, 5)) + run(text.slice(5))))
-  writeWordXml(
-    file,
-    ['甲方：启明公司', '乙方：恒达公司', '甲方：启明公司'].map(text => paragraph(run(text))).join(''),
-    {
-      header: `<w:hdr>${header.join('')}</w:hdr>`,
-    },
-  )
-  const text = '【原文】【页眉】编号：HT-118【改为】编号：HT-119\n【原文】甲方：启明公司【改为】甲方：启明集团【完】'
-  const changed = changedWordFile({ file, version: { text }, wish: '编号改成119' })
-  const pieces: Uint8Array[] = []
-  let next = await changed.next()
-  for (; !next.done; next = await changed.next()) pieces.push(next.value)
-  const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/header.xml']!)
-  expect(xml.replace(/<[^<>]*>/g, '').trim()).toBe('编号：HT-119甲方：启明公司')
-  expect(next.value).toMatchObject({ changes: 1, unplaced: ['甲方：启明集团'] })
+test.each([
+  ['quoted', '【原文】【页眉】编号：HT-118【改为】编号：HT-119【完】', 'HT-119', []],
+  ['quoted, though it stands in the text too', '【原文】甲方：启明【改为】甲方：集团【完】', 'HT-118', ['甲方：集团']],
+  ['behind a whole text', '甲方：启明\n\n乙方：恒达\n\n甲方：启明\n\n【页眉】编号：HT-119', 'HT-119', []],
+  ['behind a whole text, as it was', '甲方：启明\n\n乙方：恒达\n\n甲方：启明\n\n【页眉】编号： HT-118', 'HT-118', []],
+])('words of a header are changed there and get into no text: %s', async (_what, text, number, unplaced) => {
+  const lines = ['甲方：启明', '乙方：恒达', '甲方：启明']
+  const file = writeWordXml(join(scratchDir(), '合同.docx'), lines.map(line => paragraph(run(line))).join(''), {
+    header: `<w:hdr>${paragraph(run('编号：') + run('HT-118'))}</w:hdr>`,
+    footer: `<w:ftr>${paragraph(run('启明公司'))}</w:ftr>`,
+  })
+  for (const version of [{ text }, { file: await renderDocxFromMd(text) }]) {
+    const changed = changedWordFile({ file, version, wish: '编号改成119' })
+    const pieces: Uint8Array[] = []
+    let next = await changed.next()
+    for (; !next.done; next = await changed.next()) pieces.push(next.value)
+    const parts = unzipSync(Buffer.concat(pieces))
+    const [header, body] = ['header', 'document'].map(part =>
+      strFromU8(parts[`word/${part}.xml`]!)
+        .replace(/<[^<>]*>/g, '')
+        .trim(),
+    )
+    expect([header, body, next.value.unplaced]).toEqual([`编号：${number}`, lines.join(''), unplaced])
+  }
 })
 
 test('a numbered sentence in a new chapter does not look like a heading', async () => {

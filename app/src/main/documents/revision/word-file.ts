@@ -8,7 +8,7 @@ import { bodyWithAnswer, bodyWithFile } from '.'
 import { type Changed, wholeLines } from './body'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
-import { withPageEdges } from './page-edges'
+import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
 
@@ -37,7 +37,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     let body = ''
     const change = (own: string) => {
       body = own
-      return take(bodyWithAnswer(wordBody(own, read), pictures.text, wish))
+      return take(bodyWithAnswer(wordBody(own, read), withoutPageEdges(pictures.text), wish))
     }
     if (pictures.file) {
       await using other = await OfficePackage.open(pictures.file)
@@ -56,9 +56,15 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)
     const readOther = await WordDocument.readerOf(other)
-    await bring(changed, source, (own, brought) =>
-      fittedPictures(take(bodyWithFile(wordBody(own, read), wholeLines(wordBody(brought, readOther)), wish)), own),
-    )
+    let [body, said] = ['', '']
+    await bring(changed, source, (own, brought) => {
+      const lines = wholeLines(wordBody(brought, readOther))
+      body = own
+      said = lines.map(({ text }) => text).join('\n')
+      const text = lines.filter(line => !isPageEdge(line.text))
+      return fittedPictures(take(bodyWithFile(wordBody(own, read), text, wish)), own)
+    })
+    outcome = await withPageEdges(changed, said, body, outcome!)
     yield* changed.content()
   }
   return outcome!

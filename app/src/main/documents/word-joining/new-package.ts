@@ -98,9 +98,9 @@ export class NewPackage {
     return { part: made, text }
   }
 
-  /** All that the document has of these kinds. */
-  async texts(...types: string[]): Promise<PartText[]> {
-    const links = [...this._links.get(this.main)!.values()].filter(({ type }) => types.includes(posix.basename(type)))
+  /** All that the document has of this kind. */
+  async texts(kind: string): Promise<PartText[]> {
+    const links = [...this._links.get(this.main)!.values()].filter(({ type }) => posix.basename(type) === kind)
     const texts = await Promise.all(links.map(({ target }) => this._textAt(target)))
     return texts.flatMap(text => text ?? [])
   }
