@@ -28,19 +28,21 @@ export async function withoutDoubts(
   const second = await ask(correctionPrompt(first.doubts, first.names))
     .then(corrected)
     .catch(() => first)
-  const unclearIn = ({ drawing: { steps } }: typeof first) => steps.filter(({ unclear }) => unclear).length
-  return unclearIn(second) <= unclearIn(first) ? second.drawing : first.drawing
+  // What keeps a run from going on counts twice.
+  const faultsIn = ({ doubts, drawing: { steps } }: typeof first) =>
+    doubts.length + steps.filter(({ unclear }) => unclear).length
+  return faultsIn(second) <= faultsIn(first) ? second.drawing : first.drawing
 }
 
 function inOwnWords(drawing: Drawing, findTool: FindTool) {
   const { links, about } = drawing
-  const { steps, known, inputs, nameOf, unknownIn } = inOwnNames(drawing)
+  const { steps, known, isInput, nameOf, unknownIn } = inOwnNames(drawing)
   const isProse = (step: Step | undefined) => step?.kind === 'llm' && step.format !== 'json'
   const answers = steps.filter(isProse).map(({ outputVar }) => nameOf(outputVar, 'aiText'))
   const doubts: string[] = []
   const read = steps.map((step, index): Step => {
     const prose = isProse(steps[index - 1]) ? [...answers, 'last'] : answers
-    const { cond, unclear, doubt } = decisionIn(step, { made: known, inputs, prose }, drawing)
+    const { cond, unclear, doubt } = decisionIn(step, { made: known, isInput, prose }, drawing)
     const roads = roadsFrom(step, drawing)
     const open = [unclear, roads.unclear, nestedSteps(step, steps)].filter(Boolean).join('；')
     const others = [doubt, roads.doubt, unknownNames(unknownIn(step)), inventedTool(step, about, findTool)]
@@ -52,7 +54,7 @@ function inOwnWords(drawing: Drawing, findTool: FindTool) {
 }
 
 /** Without a word, they would be left out. */
-function nestedSteps({ args: _args, ...step }: Step, steps: readonly Step[]): string | false {
+function nestedSteps({ args: _args, set: _set, store: _store, ...step }: Step, steps: readonly Step[]): string | false {
   const inner = Object.values(step).flat().filter(isRecord)
   const nested = inner.filter(each => ['kind', 'tool', 'prompt'].some(name => name in each))
   const names = nested.flatMap(each => {
@@ -69,7 +71,7 @@ const unknownNames = (names: readonly string[]): string | false =>
 /** Whoever knows that there is no such tool has told the user of it. */
 function inventedTool({ kind, tool, label }: Step, { questions }: Fields, findTool: FindTool): string {
   const said = cutTo(tool, 120)
-  const isTold = textsIn(questions).some(question => question.includes(said || label))
+  const isTold = textsIn(questions).some(question => [said, label].some(name => name && question.includes(name)))
   if (kind !== 'tool' || isTold || findTool(said)) return ''
   return (
     `清单里没有工具「${said || label}」。清单里有做同一件事的，就照抄它的 fn；没有就在 questions 里写明，不要换成做别的事的工具；` +

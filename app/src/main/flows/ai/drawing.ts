@@ -62,6 +62,9 @@ export const drawingOf = (flow: FlowGraph): Drawing => ({
 
 const keyIn = ({ key }: Fields): string => inWords(key)
 
+/** Some describe what the user fills in, or write it as it is used. */
+const inputName = (input: unknown): string => inWords(fieldsOf(input).name ?? input).replace(/[{}]/g, '')
+
 /** `before` is what it corrects. */
 export function readDrawing(given: Fields, before?: Drawing): Drawing {
   const reply = inOurNames(given)
@@ -100,7 +103,7 @@ export function readDrawing(given: Fields, before?: Drawing): Drawing {
   const kept = before?.steps.filter(({ key }) => !dropped.includes(key)) ?? []
   const all = withOthers(steps, kept)
   return {
-    about: { ...before?.about, ...reply, inputs: inputs.length > 0 ? inputs.flat() : undefined },
+    about: { ...before?.about, ...reply, inputs: inputs.length > 0 ? inputs.flat().map(inputName) : undefined },
     steps: all,
     links: linksOf(edges, { all, steps, kept, earlier: before?.links ?? [], keyMeant }),
     entry: keyMeant(reply.entry) || (before?.entry ?? ''),

@@ -272,6 +272,7 @@ test.each<[written: string, tool?: object]>([
   ['{{查询.rows}}', { store: {} }],
   ['{{工单}}', { args: { week: '{{inputs.周次}}' } }],
   ['{{工单}}', { args: { week: '周次' } }],
+  ['{{工单}}', { label: '周次' }],
 ])('a step gets what was found where its model writes %s, %j', async (written, tool = {}) => {
   const { flows, flowAi, ...services } = flowServices()
   addScript(services, '查询工单', 'return { ok: true, rows: [params.week] }', [{ name: 'week', required: true }])
@@ -292,7 +293,7 @@ test('a name that no step gives and no user was to fill in is asked about', asyn
   const llm = { key: 'n1', kind: 'llm', label: '写周报', prompt: '写周报：{{材料}}' }
   const replies = [
     { nodes: [llm], inputs: [] },
-    { inputs: ['材料'], nodes: [llm] },
+    { inputs: [{ name: '{{材料}}', desc: '本周的工单' }], nodes: [llm] },
   ]
   const server = await connectModel(
     services,

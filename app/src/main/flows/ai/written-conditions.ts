@@ -76,8 +76,8 @@ function withBraces(text: string, isName: (name: string) => boolean): string {
 export interface Names {
   /** What the steps give to later ones. */
   made: ReadonlySet<string>
-  /** What the user fills in, where the model has said so. */
-  inputs?: readonly string[] | undefined
+  /** Whether the user fills it in, where the model has said what that is. */
+  isInput(name: string): boolean | undefined
   /** What models write in prose. */
   prose: readonly string[]
 }
@@ -101,7 +101,7 @@ export function readCondition({ left, op: given, right }: Written, names: Names)
   if (!op) return unclear(`看不出怎么比较（写的是「${inWords(given)}」）`)
   const isMade = (name: string) => names.made.has(headOf(name))
   const subject = withBraces(left, () => true)
-  const isUnknown = (name: string) => !isMade(name) && (name === EXAMPLE || names.inputs?.includes(name) === false)
+  const isUnknown = (name: string) => !isMade(name) && (name === EXAMPLE || names.isInput(name) === false)
   const unknown = namesIn(subject).find(isUnknown)
   if (unknown) return unclear(`按「${unknown}」判断，但没有哪一步给出它`)
   // Words beside a value are always there, whatever the value is.

@@ -6,17 +6,18 @@ import type { Drawing } from './drawing'
 import { namesGiven, type Step } from './written-steps'
 
 export function inOwnNames({ steps: drawn, about, flow }: Drawing) {
-  const steps = flow ? drawn : withNamedResults(drawn)
+  const inputs = about.inputs === undefined ? undefined : textsIn(about.inputs)
+  const isInput = (name: string) => inputs?.some(input => input === name || input === headOf(name))
+  const steps = flow ? drawn : withNamedResults(drawn, isInput)
   const { nameOf, known } = namesGiven(steps, flow)
-  const inputs = Array.isArray(about.inputs) ? textsIn(about.inputs) : undefined
-  const isKnown = (name: string) => known.has(headOf(name)) || inputs?.includes(name) === true
-  const ownName = (given: string) => {
+  const isKnown = (name: string) => known.has(headOf(name)) || isInput(name) === true
+  const ownName = (given: string, user: Step) => {
     // Some say whose value it is: "inputs.周次".
     const name = isKnown(given) ? given : given.replace(/^(?:inputs|vars)\./, '')
+    if (isKnown(name)) return name
     const [head, own] = [headOf(name), nameOf(headOf(name))]
-    if (known.has(head)) return name
     const rest = name.slice(head.length)
-    const answer = steps.find(step => step.kind === 'llm' && isNamed(step, head))
+    const answer = steps.find(step => step !== user && step.kind === 'llm' && isNamed(step, head))
     if (answer) return nameOf(answer.outputVar, 'aiText') + (answer.format === 'json' ? rest : '')
     // A step keeps "总金额元" for "总金额（元）", by which the others still call it.
     return known.has(own) ? own + rest : name
@@ -29,7 +30,7 @@ export function inOwnNames({ steps: drawn, about, flow }: Drawing) {
     const args = withTexts(step.args, text => (unused.includes(text) ? `{{${text}}}` : text))
     // What a repair has left alone stays as the user has written it.
     const written = flow ? step : withTexts({ ...step, args }, inBraces)
-    return withTexts(written, text => withNames(text, ownName)) as Step
+    return withTexts(written, text => withNames(text, name => ownName(name, step))) as Step
   })
 
   /** Where nobody has said what the user fills in, only the names of steps count as a slip. */
@@ -37,7 +38,7 @@ export function inOwnNames({ steps: drawn, about, flow }: Drawing) {
     const isSlip = (name: string) => inputs !== undefined || steps.some(each => isNamed(each, headOf(name)))
     return flow ? [] : [...new Set(namesIn(step).filter(name => !isKnown(name) && isSlip(name)))]
   }
-  return { steps: read, known, inputs, nameOf, unknownIn }
+  return { steps: read, known, isInput, nameOf, unknownIn }
 }
 
 const SINGLE_BRACES = /(?<!\{)\$?\{([^{}"':,\n]{1,40})\}(?!\})/g
@@ -45,11 +46,14 @@ const SINGLE_BRACES = /(?<!\{)\$?\{([^{}"':,\n]{1,40})\}(?!\})/g
 const isNamed = ({ key, label }: Step, name: string): boolean => name !== '' && (key === name || label === name)
 
 /** On other platforms a step's result is called by the step's name, and some put it into a field. */
-function withNamedResults(steps: readonly Step[]): Step[] {
+function withNamedResults(steps: readonly Step[], isInput: (name: string) => boolean | undefined): Step[] {
   const { known } = namesGiven(steps, undefined)
-  const names = namesIn(steps).filter(name => !known.has(headOf(name)) && !/^[^.]+\.(?:output|result)s?\b/.test(name))
+  const isResult = (name: string) =>
+    !known.has(headOf(name)) && !isInput(name) && !/^[^.]+\.(?:output|result)s?\b/.test(name)
+  const names = namesIn(steps).filter(isResult).map(headOf)
   return steps.map(step => {
-    const name = names.map(headOf).find(head => step.kind === 'tool' && isNamed(step, head))
+    const own = namesIn(step).map(headOf)
+    const name = names.find(head => step.kind === 'tool' && isNamed(step, head) && !own.includes(head))
     return name ? { ...step, store: [...(step.store ?? []), { name, path: '' }] } : step
   })
 }
