@@ -68,7 +68,7 @@ export function pmTells(
 export function memberSays(
   context: TeamContext,
   round: TeamRound,
-  { id, memberId }: TeamAssignment,
+  { id, memberId }: Pick<TeamAssignment, 'id' | 'memberId'>,
   kind: MessageKind,
   text: string,
   meta: Meta,

@@ -10,7 +10,8 @@ export interface TaskEnd {
 /** A task without an assignment is the project manager's. */
 export interface TaskOwner {
   round: TeamRound
-  assignment?: TeamAssignment
+  /** As it was when the task began: another member may have taken it over since. */
+  assignment?: Pick<TeamAssignment, 'id' | 'memberId'>
 }
 
 export interface LiveBuffer {

@@ -55,8 +55,10 @@ export interface TeamAssignment extends PlannedAssignment {
   /** Redos so far. */
   revisionRound: number
   attempts: number
-  /** The same through all its redos. */
+  /** The same through all its redos by one member. */
   taskId: string | null
+  /** Who had it before, if the user has wanted another. */
+  formerMembers?: string[]
   /** Below the round's. Whatever lies in it is this assignment's work. */
   folder?: string
   /** How it has found the files that it may change where they are. */

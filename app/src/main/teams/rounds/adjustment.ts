@@ -229,8 +229,8 @@ function adjusted(context: TeamContext, round: TeamRound, text: string, reply: A
   const { action, summary = '', correction = '', targets = [], successor = '' } = reply ?? {}
   if (action === 'question' && mayAsk(text)) return summary || NOTED
   if (action === 'acknowledge') return NOTED
-  const isClear = action === 'adjust'
-  const taken = isClear && successor ? handOver(context, round, { targets, successor }) : []
+  const taken = action === 'adjust' ? handOver(context, round, { targets, successor }) : undefined
+  const isClear = action === 'adjust' && taken?.length !== 0
   const told = passOn(context, round, {
     correction: (isClear && correction) || text,
     targets,
@@ -245,7 +245,7 @@ interface Correction {
   correction: string
   targets: readonly string[]
   /** What another member than before is to do. Nobody else need hear of it. */
-  taken: readonly TeamAssignment[]
+  taken: readonly TeamAssignment[] | undefined
   isUrgent: boolean
 }
 
@@ -262,7 +262,7 @@ function passOn(
   // Everybody is meant where nobody is named, but finished work is opened again only where nobody else could do it.
   const finished = meant.filter(({ status, contract, aborted }) => status === 'done' && !contract && !aborted)
   const own = named.length > 0 ? [...unfinished, ...finished] : unfinished.length > 0 ? unfinished : finished
-  const told = taken.length > 0 ? taken : own
+  const told = taken?.length ? taken : own
   for (const assignment of told) {
     if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, correction)
     else assignment.pendingCorrection = correction

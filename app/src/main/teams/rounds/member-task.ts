@@ -90,7 +90,7 @@ function startMemberTask(
   // Tasks may have been deleted since. One that goes on knows what it has done.
   const before = assignment.taskId ? safeGetTask(context, assignment.taskId) : undefined
   const earlier = before?.teamMemberId === member.id ? before.id : null
-  const doneOutside = earlier ? '' : doneBefore(context, round, member, assignment)
+  const doneOutside = earlier ? '' : doneBefore(context, round, assignment)
   const work = { team, round, member, assignment, dependencyFiles, hasKnowledge, doneOutside }
   const started = startTeamTask(context, {
     params: {
@@ -111,7 +111,7 @@ function startMemberTask(
     localCommandText: assignment.task,
     purpose: assignment.task,
     by: { teamId: team.id, round, memberId: member.id, role: 'member' },
-    owner: { round, assignment },
+    owner: { round, assignment: { id: assignment.id, memberId: member.id } },
   })
   assignment.taskId = started.id
   if (!round.memberTasks.includes(started.id)) round.memberTasks.push(started.id)
@@ -131,10 +131,10 @@ function dependencyFilesOf(round: TeamRound, assignment: TeamAssignment): string
 const DONE_TOKENS = 2000
 
 /** What the member has done for the same goal in other tasks, and whoever had its work before. */
-function doneBefore({ deps }: TeamContext, round: TeamRound, { id }: TeamMember, { taskId }: TeamAssignment): string {
+function doneBefore({ deps }: TeamContext, round: TeamRound, { memberId, formerMembers = [] }: TeamAssignment): string {
   const rounds = roundsOnGoal(round)
-  const isMeant = (task: Pick<TaskRecord, 'id' | 'teamRoundId' | 'teamMemberId'>) =>
-    task.id === taskId || (task.teamMemberId === id && rounds.includes(task.teamRoundId ?? ''))
+  const isMeant = ({ teamRoundId = '', teamMemberId = '' }: Pick<TaskRecord, 'teamRoundId' | 'teamMemberId'>) =>
+    [memberId, ...formerMembers].includes(teamMemberId) && rounds.includes(teamRoundId)
   return deps.run.outsideCalls(isMeant, DONE_TOKENS)
 }
 

@@ -43,6 +43,7 @@ test.each([
   ['somebody without an assignment, and oneself', 'A<X B<B', 2, 'deadlock +A +B -A -B'],
   ['what is done is not begun', 'A= B<A', 2, '+B -B'],
   ['two of one member run in order, also after a failure', 'A! A B', 4, '+A +B -A +A -B -A'],
+  ['what builds on later work of the same member waits for that', 'A<A A!', 2, '+A -A skipA'],
   ['writer, reviewer, writer again is no cycle', 'A B<A A<B', 4, '+A -A +B -B +A -A'],
   ['after a stop the running end and nobody starts', 'A. B C', 2, '+A +B -A -B'],
 ])('%s', async (_what, plan, maxParallel, expected) => {

@@ -1,6 +1,6 @@
 /**
  * Who works when. An assignment starts as soon as those that it builds on have succeeded and a place is free. Two of one
- * member run in the plan's order.
+ * member run in the plan's order, unless the first builds on the second.
  */
 import type { TeamAssignment } from '../round'
 
@@ -27,7 +27,7 @@ export function predecessorsOf<Assignment extends Scheduled>(
 ): Assignment[][] {
   const earlier = assignments.slice(0, assignments.indexOf(assignment))
   return assignment.dependsOn.map(memberId => {
-    const isMeant = (other: Assignment) => other.memberId === memberId
+    const isMeant = (other: Assignment) => other.memberId === memberId && other !== assignment
     return (earlier.some(isMeant) ? earlier : assignments).filter(isMeant)
   })
 }
@@ -48,9 +48,12 @@ export async function runAssignmentsScheduled<Assignment extends Scheduled>(
     needsOf(assignment)
       .flat()
       .some(other => !isOpen(other) && other.status !== 'done')
+  const isNext = (assignment: Assignment) =>
+    assignments.find(
+      other => other.memberId === assignment.memberId && isOpen(other) && !needsOf(other).flat().includes(assignment),
+    ) === assignment
   const isReady = (assignment: Assignment) =>
-    assignments.find(other => other.memberId === assignment.memberId && isOpen(other)) === assignment &&
-    needsOf(assignment).every(others => others.length > 0 && others.every(hasSucceeded))
+    isNext(assignment) && needsOf(assignment).every(others => others.length > 0 && others.every(hasSucceeded))
 
   while (waiting.size > 0 && !schedule.isStopped()) {
     const doomed = [...waiting].find(isDoomed)

@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { Reply } from '../../../../test/support/model-server'
+import { callTools, type Reply } from '../../../../test/support/model-server'
 import { type Answer, handsIn, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 
@@ -316,14 +316,16 @@ test.each(['按原要求执行', '继续执行', '再加一页附录'])(
   },
 )
 
-test.each<[string, Answer]>([
-  ['is still at work', STALLS],
-  ['has failed', REFUSES],
-])('what a member that %s was to do is done by another, if the user wants that', async (_state, answer) => {
+test.each<[string, Answer, sign: string]>([
+  ['is still at work', STALLS, '写到一半'],
+  ['has failed', REFUSES, '@乙 的前置成员未成功完成'],
+  ['has finished', saves('甲.md', '甲写的正文'), '乙.md'],
+])('what a member that %s was to do is done by another, if the user wants that', async (_state, answer, sign) => {
   const { promise: isTold, resolve: tell } = Promise.withResolvers<void>()
   const team = await teamAtWork({
     plan: planOf('甲 乙<甲 丁'),
     甲: answer,
+    丙: saves('甲.md', '丙写的正文'),
     丁: () => isTold.then(() => saves('丁.md', '丁写的正文')),
     adjust: json({
       action: 'adjust',
@@ -335,7 +337,7 @@ test.each<[string, Answer]>([
   })
   await team.sayUntil('甲', GOAL)
   await team.hasAsked('丁')
-  if (answer === REFUSES) await expect.poll(team.chat).toContain('@乙 的前置成员未成功完成')
+  await expect.poll(() => team.chat() + JSON.stringify(team.live)).toContain(sign)
   await team.say('换个人做')
   await expect.poll(team.chat).toContain('过程调整：改由丙来写')
   tell()
@@ -343,7 +345,40 @@ test.each<[string, Answer]>([
   expect([status, readFileSync(finalFile!, 'utf8')]).toEqual(['done', '丙写的正文\n\n乙写的正文\n\n丁写的正文\n'])
   expect(team.askedOf('甲')).toHaveLength(1)
   expect(team.askedOf('丙')[0]!.text).toMatch(/写甲章[\s\S]*由你来写/)
-  expect(team.askedOf('乙')[0]!.text).toContain('丙.md')
+  expect(team.askedOf('乙').at(-1)!.text).toContain('甲.md')
+})
+
+test('who is named as its own successor takes over nobody’s work', async () => {
+  const { promise: isTold, resolve: tell } = Promise.withResolvers<void>()
+  const adjust = json({ action: 'adjust', summary: '甲重写', targetMemberIds: ['甲'], newMemberId: '甲' })
+  const team = await teamAtWork({
+    plan: planOf('甲 丁'),
+    丁: () => isTold.then(() => saves('丁.md', '丁写的正文')),
+    adjust,
+  })
+  await team.sayUntil('丁', GOAL)
+  await expect.poll(team.chat).toContain('产出文件：甲.md')
+  await team.say('让甲重写')
+  await expect.poll(team.chat).toContain('过程调整：甲重写')
+  tell()
+  await team.ended()
+  expect([team.askedOf('甲').length, team.askedOf('丁').length]).toEqual([2, 1])
+})
+
+test('a letter that was sent before its work has changed hands twice is known to who has it now', async () => {
+  const newMember = (name: string) => json({ action: 'adjust', summary: `改由${name}来做`, newMemberId: name })
+  const team = await teamAtWork({ plan: planOf('甲'), 乙: STALLS, afterTool: STALLS, adjust: newMember('乙') })
+  const script = join(team.folder, 'letters.py')
+  writeFileSync(script, 'import smtplib')
+  team.answers.甲 = callTools(['run_script', { script }])
+  await team.say(GOAL)
+  await expect.poll(() => team.requests.at(-1)?.body.messages.at(-1)?.role).toBe('tool')
+  await team.say('换乙做')
+  await team.hasAsked('乙')
+  team.answers.adjust = newMember('丙')
+  await team.say('换丙做')
+  await team.hasAsked('丙')
+  expect(team.askedOf('丙')[0]!.text).toContain('letters.py')
 })
 
 test('a goal in another project begins anew, and no model reads the first project’s text', async () => {
