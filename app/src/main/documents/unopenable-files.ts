@@ -6,7 +6,7 @@ import { open } from 'node:fs/promises'
 import { basename, dirname, extname, isAbsolute, join } from 'node:path'
 import { textsWithin } from '../../shared/json'
 import { namesIn, statOf } from '../../system/lenient-files'
-import { silenceOf } from '../../system/silent-disks'
+import { existsInTime } from '../../system/silent-disks'
 
 const FORMS: Record<string, string> = {
   '.docx': 'Word',
@@ -21,33 +21,37 @@ const formOf = (path: string): string | undefined => FORMS[extname(path).toLower
 /** Whether a text would be no such file as its name says. */
 export const isNoText = (path: string): boolean => formOf(path) !== undefined
 
+/** So many places and files are looked at. In a folder of thousands, only what the values name themselves is sure to be. */
+const MOST = 200
+const PATIENCE_MS = 1000
+
 /** The first that was written since then in the folders that these values name, and beside the files. */
 export async function unopenableSince(
   since: number,
   ...values: unknown[]
 ): Promise<{ path: string; reason: string } | undefined> {
-  const places = textsWithin(values).filter(text => isAbsolute(text))
-  for (const folder of new Set(places.flatMap(place => [place, dirname(place)]))) {
-    // A server that is only mentioned may be gone.
-    const names = (await silenceOf([folder])) ? [] : await namesIn(folder)
-    for (const name of names.filter(isNoText)) {
-      const path = join(folder, name)
-      const status = await statOf(path)
-      if (!status?.isFile() || status.mtimeMs < since || !(await isMereText(path))) continue
-      return { path, reason: `「${basename(path)}」里只有普通文本，不是真正的 ${formOf(path)} 文件，打不开` }
-    }
+  const named = textsWithin(values).filter(text => isAbsolute(text))
+  const places = [...new Set(named.flatMap(place => [place, dirname(place)]))].slice(0, MOST)
+  // A server that is only mentioned may be gone.
+  const answers = await Promise.all(places.map(place => existsInTime(place, PATIENCE_MS)))
+  const found = places.filter((_, index) => answers[index])
+  const inside = await Promise.all(found.map(async place => (await namesIn(place)).map(name => join(place, name))))
+  for (const path of [...found, ...inside.flat()].filter(isNoText).slice(0, MOST)) {
+    const status = await statOf(path)
+    if (!status?.isFile() || status.mtimeMs < since || !(await isMereText(path))) continue
+    return { path, reason: `「${basename(path)}」里只有普通文本，不是真正的 ${formOf(path)} 文件，打不开` }
   }
   return undefined
 }
 
-/** In doubt it is none. */
+/** In doubt it is none. An empty one may be a place that a browser keeps for what it is loading. */
 async function isMereText(path: string): Promise<boolean> {
   const file = await open(path).catch(() => undefined)
   if (!file) return false
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(4096))
     const beginning = buffer.subarray(0, bytesRead)
-    return !beginning.includes(0) && !/^PK|%PDF-/.test(beginning.toString('latin1'))
+    return bytesRead > 0 && !beginning.includes(0) && !/^PK|%PDF-/.test(beginning.toString('latin1'))
   } finally {
     await file.close()
   }

@@ -119,6 +119,7 @@ test.each([
   ['## 二、用', '电\n\n配电箱上锁。', ''],
   ['配电箱上锁。', '## 三、消防', '\n\n'],
   ['| 防护 | 两处 |', '| 电箱 | 一处 |', '\n'],
+  ['| 是 | 是 |', '\n| 是 | 是 |\n| 否 | 是 |', ''],
   ['单价3', '.5元', ''],
   ['配电箱上锁。', '灭火器齐全。', ''],
 ])('a text that is cut between two lines keeps them apart: %s, %s', async (text, more, between) => {

@@ -55,6 +55,7 @@ test.each([
   ['汇总.XLSX', '部门,合计', '「汇总.XLSX」里只有普通文本，不是真正的 Excel 文件，打不开'],
   ['周报.pdf', '%PDF-1.7 …', undefined],
   ['周报.docx', 'PK…', undefined],
+  ['周报.docx', '', undefined],
   ['周报.md', '本周完成三项', undefined],
 ])('a script that writes %s with "%s" fails: %s', async (name, text, reason) => {
   const { tools, addScript, folder } = toolRegistry()

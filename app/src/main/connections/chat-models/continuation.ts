@@ -25,10 +25,11 @@ function joined(text: string, more: string, between: (text: string, rest: string
   const rest = isInCode(text) ? more.replace(/^\s*```\w+\n/, '') : withoutOpening(more)
   const anew = joinedAnew(text, rest)
   if (anew !== undefined) return anew
-  // Many write the line again in which they were cut.
+  // Many write the line again in which they were cut. A whole one behind a blank is the next, such as another "</div>".
   const last = text.slice(text.lastIndexOf('\n') + 1).trim()
-  const isAgain = last.length >= SHORTEST_LINE && rest.trimStart().startsWith(last)
-  if (isAgain) return text.trimEnd().slice(0, -last.length) + rest.trimStart()
+  const line = rest.trimStart()
+  const isAgain = line.startsWith(last) && (line === rest || /^./.test(line.slice(last.length)))
+  if (isAgain && new Set(last).size >= SHORTEST_LINE) return text.trimEnd().slice(0, -last.length) + line
   for (let length = Math.min(LONGEST_REPEAT, rest.length); length >= SHORTEST_REPEAT; length--) {
     const repeated = rest.slice(0, length)
     // Lines, blanks and zeros go on, and are no repetition.
@@ -52,8 +53,8 @@ function joinedAnew(text: string, more: string): string | undefined {
   const again = more.trimStart()
   if (before.length >= SHORTEST_REPEAT && again.startsWith(before)) return again
   const lines = before.split('\n')
-  // Whoever goes on with a table may write its head once more.
-  const beginning = lines.slice(0, /[|,\t]/.test(lines[0]!) ? 3 : 1).join('\n')
+  // Whoever goes on with a table or a list may write its head once more.
+  const beginning = lines.slice(0, /[|,\t[{]/.test(lines[0]!) ? 3 : 1).join('\n')
   if (lines.length < 2 || !again.startsWith(`${beginning}\n`)) return undefined
   const last = lines.at(-1)!
   const at = last.length < SHORTEST_REPEAT ? -1 : again.indexOf(last, before.length / 2)
