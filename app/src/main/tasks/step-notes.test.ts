@@ -71,7 +71,7 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
     { path: '/a.docx', unfinished: '' },
   ],
   'not-restored': [{ path: '/a.docx', before: '/b.docx' }],
-  'worked-in': [{ path: '/a.docx' }],
+  'worked-in': [{ path: '/a.docx' }, { path: '/a.docx', isWhole: true }],
   'worked-in-beside': [{ path: '/a.docx', at: '/b.docx' }],
   'made-new': [
     { path: '/a.docx', from: '/b.docx' },

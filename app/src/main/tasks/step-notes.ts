@@ -105,7 +105,9 @@ export function noteText(note: StepNote): string {
     case 'not-restored':
       return `（说明：${note.path} 的新版本没有写完，未能恢复（文件可能正被占用，或磁盘已满）；改动前的版本在：${note.before}）`
     case 'worked-in':
-      return `（说明：本步写出的改动已写入 ${note.path}，其余内容保持原样）`
+      return note.isWhole
+        ? `（说明：本步写出的全文已代替 ${note.path} 原有的内容）`
+        : `（说明：本步写出的改动已写入 ${note.path}，其余内容保持原样）`
     case 'worked-in-beside':
       return `（说明：${note.path} 正被其他程序（如 Word、WPS）打开，本步写出的改动已写入旁边的 ${note.at}，之后都在这一份上继续修改）`
     case 'made-new':

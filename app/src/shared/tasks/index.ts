@@ -104,7 +104,7 @@ export type StepNote =
   /** The version that broke off is still in its place, because somebody has it open. */
   | { kind: 'not-restored'; path: string; before: string }
   /** A text that the step has written for a document was worked into it. */
-  | { kind: 'worked-in'; path: string; sizeBefore?: number }
+  | { kind: 'worked-in'; path: string; sizeBefore?: number; isWhole?: boolean }
   /** The same, but somebody has the document open. The changed one is at another place from now on. */
   | { kind: 'worked-in-beside'; path: string; at: string }
   /** The step has written a new document, after the form of another one or by itself. */

@@ -216,9 +216,11 @@ test.each([
     await using server = await startModelServer(({ index }) => [replies[index]!])
     const path = join(scratchDir(), '报告.md')
     writeFileSync(path, REPORT.join('\n\n'))
-    await taskRunner(server).finish({ message: '再短一点', attachments: [{ name: '报告.md', path }] })
+    const attachments = [{ name: '报告.md', path }]
+    const { finalText } = await taskRunner(server).finish({ message: '再短一点', attachments })
     const lines = readFileSync(path, 'utf8').split('\n').filter(Boolean)
     expect([lines.join() === SHORTER.join(), lines.includes('配电箱未上锁。')]).toEqual([isAll, !isAll])
+    expect(finalText).toContain(isAll ? `全文已代替 ${path}` : '其余内容保持原样')
   },
 )
 

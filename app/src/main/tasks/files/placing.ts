@@ -114,7 +114,8 @@ export async function changeDocument(
     const isLacking = change.file !== undefined && change.file !== path && changed.kept.length > 0
     const isDue = changed.changes > 0 || isLacking || !existsSync(path)
     const at = isDue ? await putInPlace(place, path, changed.file) : path
-    return [...doneNotes(path, at, changed, sizeBefore), ...(await openNotes(at, changed))]
+    const done = { ...changed, isWhole: whole !== null }
+    return [...doneNotes(path, at, done, sizeBefore), ...(await openNotes(at, changed))]
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
     if (NO_ROOM.includes(code)) throw error
@@ -135,9 +136,18 @@ async function isWholeText(asked: Asked, path: string, { file = path, version }:
 /** Then the new text can't be kept either. */
 const NO_ROOM = ['ENOSPC', 'EDQUOT', 'EROFS']
 
-const doneNotes = (path: string, at: string, { changes }: Outcome, sizeBefore = 0): StepNote[] => {
+const doneNotes = (
+  path: string,
+  at: string,
+  { changes, isWhole }: Outcome & { isWhole: boolean },
+  sizeBefore = 0,
+): StepNote[] => {
   if (changes === 0) return []
-  return [at === path ? { kind: 'worked-in', path, sizeBefore } : { kind: 'worked-in-beside', path, at }]
+  return [
+    at === path
+      ? { kind: 'worked-in', path, sizeBefore, ...(isWhole && { isWhole }) }
+      : { kind: 'worked-in-beside', path, at },
+  ]
 }
 
 /** What a model has quoted twice, or has written as it stands, is there. */

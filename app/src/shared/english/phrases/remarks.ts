@@ -134,6 +134,10 @@ const resuming: Forms = [
     '(What this step has written was worked into {1}. Everything else is as it was.)',
   ],
   [
+    '（说明：本步写出的全文已代替 {name} 原有的内容）',
+    '(The whole text that this step has written took the place of what was in {1}.)',
+  ],
+  [
     '（说明：{name} 正被其他程序（如 Word、WPS）打开，本步写出的改动已写入旁边的 {name}，之后都在这一份上继续修改）',
     '({1} is open in another program, such as Word or WPS. What this step has written was worked into {2} beside it, and all later changes go there too.)',
   ],
