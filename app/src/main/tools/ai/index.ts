@@ -72,19 +72,8 @@ export class ToolAiService {
     const config = this._cfg(request.modelId)
     const runtime = request.runtime === 'http' ? 'http' : 'node'
     const asked = { name: trimmed(request.name), desc: trimmed(request.desc), hint, runtime } as const
-    let first: ToolDraft | undefined
-    const read = (answer: string) => {
-      const given = readDraft(answer, asked)
-      const why = whyDoubtful(given)
-      if (!why || first) return given
-      first = given
-      throw new UselessAnswer(why)
-    }
     const question = { config, system: draftSystemPrompt(), user: draftUserPrompt(asked) }
-    const draft = await this._askForUse(question, read).catch(error => {
-      if (first) return first
-      throw error
-    })
+    const draft = await this._askForUse(question, answer => readDraft(answer, asked), whyDoubtful)
     const { params, code, problems, renamed } = draft
     this._deps.log(
       `[tool-ai] draft ok model=${nameOf(config)} params=${params.length} codeLen=${code.length} ` +
@@ -145,17 +134,22 @@ export class ToolAiService {
     return modelForTools(this._deps.models.list())?.id ?? ''
   }
 
-  /** An answer that can't be used is asked for once more, with the reason. */
-  private async _askForUse<Read>(question: Question, read: (answer: string) => Read | Promise<Read>): Promise<Read> {
-    try {
-      return await read(await this._ask(question))
-    } catch (error) {
-      if (!(error instanceof UselessAnswer)) throw error
-      const user = `${question.user}\n\n上一次的回答没有用：${error.message}`
-      return await this._ask({ ...question, user }).then(read, () => {
-        throw error
-      })
-    }
+  /** An answer that can't be used is asked for once more, with the reason. What is only doubtful serves where that fails. */
+  private async _askForUse<Read extends object>(
+    question: Question,
+    read: (answer: string) => Read | Promise<Read>,
+    doubtIn: (read: Read) => string = () => '',
+  ): Promise<Read> {
+    const attempt = async (asked: Question) => read(await this._ask(asked))
+    const first = await attempt(question).catch(error => {
+      if (error instanceof UselessAnswer) return error
+      throw error
+    })
+    const why = first instanceof UselessAnswer ? first.message : doubtIn(first)
+    const again = { ...question, user: `${question.user}\n\n上一次的回答没有用：${why}` }
+    const last = why ? await attempt(again).catch(() => first) : first
+    if (last instanceof UselessAnswer) throw last
+    return last
   }
 
   private _ask(question: Question): Promise<string> {

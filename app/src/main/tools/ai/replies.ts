@@ -45,8 +45,8 @@ export class UselessAnswer extends Error {}
 export function codeIn(value: unknown, answer: string): string {
   const written = Array.isArray(value) ? value.map(asText).join('\n') : typeof value === 'string' ? value : ''
   const fenced = answer.split(/^```.*$/m).filter((text, index) => index % 2 === 1 && !/^\s*[{[]/.test(text))
-  const codes = [withoutFence(written, false), ...fenced].filter(Boolean)
-  return codes.find(exportsRun) ?? codes[0] ?? ''
+  const code = withoutFence(written, false)
+  return [code, ...fenced].find(exportsRun) ?? code
 }
 
 /** The entries of a table that may also be a single entry, a list of names, a map of them or a JSON schema. */

@@ -210,10 +210,12 @@ test.each([
 
 test('a service’s names that its model has translated are asked for once more', async () => {
   const draftWith = (names: string[]) => [JSON.stringify({ name: '发短信', desc: '发短信', params: names })]
-  await using model = await withModel([draftWith(['手机号', '内容']), draftWith(['phone', 'content'])])
+  const translated = draftWith(['手机号', '内容'])
+  await using model = await withModel([translated, draftWith(['phone', 'content']), translated, ['就是这样。']])
   const hint = 'POST /send，参数：phone 手机号（必填），content 内容（必填）'
   const { params, problems } = await model.ai.draft({ modelId: 'm', hint, runtime: 'http' })
   expect([params.map(({ name }) => name), problems]).toEqual([['phone', 'content'], []])
+  expect((await model.ai.draft({ modelId: 'm', hint, runtime: 'http' })).params).toHaveLength(2)
 })
 
 test.each<[what: string, reads: string, reply: string[], saved: string[]]>([
