@@ -23,8 +23,8 @@ export async function takeAttached(round: TeamRound, { changes }: TeamPlan): Pro
   if (!changes || round.prevHistory?.finalFile) return
   const { outDir, startedAt } = round
   const finalFile = await copyTo(changes.path, join(outDir, changes.name))
-  const none = { id: '', userText: '', memberCount: 0, pmCalls: 0, tokens: 0 }
-  round.prevHistory = { ...none, status: 'done', finalFile, outDir, at: startedAt }
+  const none = { id: '', userText: '', status: 'done', memberCount: 0, pmCalls: 0, tokens: 0, at: startedAt } as const
+  round.prevHistory = { ...none, ...round.prevHistory, finalFile }
 }
 
 /** Before any member can change it. */

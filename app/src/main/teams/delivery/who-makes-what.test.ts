@@ -162,6 +162,23 @@ test.each([
   },
 )
 
+test('whose change was stopped, an attached document is gone on with, and not the report before it', async () => {
+  const team = await teamAtWork({ plan: planOf('甲') })
+  const report = await team.run('写一份周报')
+  const path = join(team.folder, '合同.md')
+  writeFileSync(path, '工期 30 天\n\n付款 60 天\n')
+  const plan = planOf('乙', { changedAttachment: '合同.md' })
+  Object.assign(team.answers, { classify: json({ type: 'new' }), plan, 乙: STALLS })
+  await team.say('把付款改为 90 天', { attachments: [{ path, name: '合同.md' }] })
+  await team.hasAsked('乙')
+  await team.say('停止')
+  await team.ended(2)
+  team.answers.乙 = ['付款 90 天']
+  const { finalFile } = await team.run('继续')
+  expect(readFileSync(finalFile!, 'utf8')).toBe('工期 30 天\n\n付款 90 天\n')
+  expect(readFileSync(report.finalFile!, 'utf8')).toBe('甲写的正文\n')
+})
+
 test.each([
   '已修改并保存',
   '第四章已删除。',

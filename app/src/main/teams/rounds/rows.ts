@@ -58,7 +58,7 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
     outcome: truncate(round._outcome ?? '', 1000),
     attachments: round.attachments,
   }),
-  ...(round.prevHistory && { follows: followedBy(round) }),
+  ...(round.prevHistory?.id && { follows: followedBy(round) }),
   at: Date.now(),
 })
 
