@@ -46,3 +46,12 @@ export function textsWithin(value: unknown): string[] {
   if (typeof value === 'string') return value ? [value] : []
   return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsWithin) : []
 }
+
+/** The same value with other texts. */
+export function withTexts<Value>(value: Value, change: (text: string) => string): Value
+export function withTexts(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value)
+  if (Array.isArray(value)) return value.map(each => withTexts(each, change))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, withTexts(each, change)]))
+}

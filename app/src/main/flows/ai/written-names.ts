@@ -1,5 +1,5 @@
 /** How the steps of a drawing call what other steps give them, and what the user fills in. */
-import { isRecord } from '../../../shared/json'
+import { withTexts } from '../../../shared/json'
 import { textsIn } from '../../../system/model-replies'
 import { headOf, namesIn, withNames } from '../templates'
 import type { Drawing } from './drawing'
@@ -26,11 +26,11 @@ export function inOwnNames({ steps: drawn, about, flow }: Drawing) {
   const unused = inputs?.filter(name => !namesIn(steps).some(used => used.endsWith(name))) ?? []
   const inBraces = (text: string) =>
     text.replace(SINGLE_BRACES, (whole, name: string) => (isKnown(name) ? `{{${name}}}` : whole))
-  const read = steps.map(step => {
+  const read = steps.map((step): Step => {
     const args = withTexts(step.args, text => (unused.includes(text) ? `{{${text}}}` : text))
     // What a repair has left alone stays as the user has written it.
     const written = flow ? step : withTexts({ ...step, args }, inBraces)
-    return withTexts(written, text => withNames(text, name => ownName(name, step))) as Step
+    return withTexts(written, text => withNames(text, name => ownName(name, step)))
   })
 
   /** Where nobody has said what the user fills in, only the names of steps count as a slip. */
@@ -56,11 +56,4 @@ function withNamedResults(steps: readonly Step[], isInput: (name: string) => boo
     const name = names.find(head => step.kind === 'tool' && isNamed(step, head) && !own.includes(head))
     return name ? { ...step, store: [...(step.store ?? []), { name, path: '' }] } : step
   })
-}
-
-function withTexts(value: unknown, change: (text: string) => string): unknown {
-  if (typeof value === 'string') return change(value)
-  if (Array.isArray(value)) return value.map(each => withTexts(each, change))
-  if (!isRecord(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, withTexts(each, change)]))
 }

@@ -2,8 +2,8 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { basename, extname, join, parse, relative, resolve, sep } from 'node:path'
-import { type FlowNode, fileOf, type ResultFile } from '../../../shared/flows'
-import { textOrJson, textsWithin } from '../../../shared/json'
+import { type FlowNode, type FlowValues, fileOf, type ResultFile } from '../../../shared/flows'
+import { textOrJson, textsWithin, withTexts } from '../../../shared/json'
 import { isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
@@ -35,7 +35,10 @@ async function storeFile(run: RunState, file: ResultFile, result: unknown, recei
   const picked = pickPath(result, file.contentPath)
   const isFile = received !== undefined && !file.contentPath
   const path = isFile ? wanted : openable(wanted)
-  if (path !== wanted) note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(path)}」`)
+  if (path !== wanted) {
+    run.endings.set(pathKey(wanted), extname(path))
+    note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(path)}」`)
+  }
   try {
     const content = isFile ? await readFile(received) : await contentFor(path, picked === undefined ? result : picked)
     const isLost = run.loop?.mode === 'for' && run.written.has(pathKey(path)) && !(await goesOnWith(path, content))
@@ -94,6 +97,15 @@ function typedBeginning(run: RunState, template: string): string {
   const pieces = template.split(/(\{\{[^{}]+\}\})/)
   const end = pieces.findIndex(piece => !isTyped(run, piece))
   return textOrJson(fillTpl(pieces.slice(0, end < 0 ? undefined : end).join(''), run.data))
+}
+
+/** Later steps still call a file by its wanted name, under which last month's may lie. */
+export function withOwnEndings({ endings, folder }: RunState, params: FlowValues): FlowValues {
+  if (endings.size === 0) return params
+  return withTexts(params, text => {
+    const ending = endings.get(pathKey(resolve(folder, text)))
+    return ending ? text.slice(0, -extname(text).length) + ending : text
+  })
 }
 
 const digestOf = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex')

@@ -27,6 +27,7 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
     soft: [],
     notes: [],
     written: new Map(),
+    endings: new Map(),
     answers: [],
     steps: 0,
     llmCalls: 0,

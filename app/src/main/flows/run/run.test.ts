@@ -461,6 +461,16 @@ test('a step whose file can’t be written has failed, and last month’s isn’
   expect(sent).toEqual([])
 })
 
+test('what was saved under another ending is what a later step is handed', async () => {
+  const services = flowServices()
+  writeFileSync(join(services.out, '汇总.xlsx'), '上月')
+  const run = await services.runOnce([
+    toolNode('sum', services.echo.id, { inputs: [fixed('text', '1')], store: { file: { path: '汇总.xlsx' } } }),
+    toolNode('send', services.echo.id, { inputs: [fixed('text', '汇总.xlsx')] }),
+  ])
+  expect(run.trace!.at(-1)!.params).toEqual({ text: '汇总.csv' })
+})
+
 test('a stored file that somebody else has changed isn’t used; what a step makes of its own file is', async () => {
   const services = flowServices()
   const path = join(services.out, '汇总.txt')

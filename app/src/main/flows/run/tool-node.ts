@@ -10,7 +10,7 @@ import { errorText } from '../../../system/util'
 import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, headOf, lookupPath, namesIn, ownField, pickPath, wholeVar } from '../templates'
-import { noteFiles, ownFilesIn, storeResult } from './file-store'
+import { noteFiles, ownFilesIn, storeResult, withOwnEndings } from './file-store'
 import { fieldOf } from './missing-values'
 import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
@@ -19,7 +19,8 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   const start = Date.now()
   const tool = run.tools.get(node.toolId)
   if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
-  const { params, missing } = valuesFor(run, node, tool)
+  const { params: given, missing } = valuesFor(run, node, tool)
+  const params = withOwnEndings(run, given)
   if (missing.length > 0) {
     const error = `节点「${node.label}」缺少必填输入：${missing.join('、')}`
     return { ...fail(run, node, error, { params }), isRefusal: true }
