@@ -75,7 +75,9 @@ export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): 
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
   const isLeft = previous.isUnfinished || previous.status === 'stopped'
-  const isPlain = isLeft && resumes(said, previous.userText) === true
+  // What has left no file of its own may have had nothing to do with the one before it.
+  const hasOwnFile = !previous.follows?.includes(previous.id)
+  const isPlain = isLeft && hasOwnFile && resumes(said, previous.userText) === true
   const kind = isPlain ? GOES_ON : await pmClassify(context, round, previous)
   await round._judged
   // What has been said since wants something again.
@@ -83,6 +85,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   if (round.stopped) return false
   if (kind.type === 'new') {
     round.prevHistory = null
+    round.attachments = withLeft(round, previous)
     pmSays(context, round, 'inspect', '这是一项新任务，与上一轮的成果无关：另写新文件，上一轮的文件保持不变。')
     return false
   }
@@ -100,18 +103,26 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   return false
 }
 
+/** Whoever goes on with unfinished work needs what was given for it. */
+function withLeft(
+  { attachments }: TeamRound,
+  { isUnfinished, attachments: before = [] }: TeamHistoryEntry,
+): Attachment[] {
+  const left = isUnfinished ? before.filter(({ path }) => !attachments.some(file => file.path === path)) : []
+  return [...left, ...attachments]
+}
+
 async function goOnWith(
   context: TeamContext,
   round: TeamRound,
-  { finalFile, isUnfinished, attachments: before = [] }: TeamHistoryEntry,
+  previous: TeamHistoryEntry,
   kind: FollowUpClass,
 ): Promise<void> {
+  const { finalFile } = previous
   // Its disk may have fallen silent since the round began.
   if (finalFile && !(await isThere(finalFile))) throw missingDeliverable(finalFile)
   if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
-  const isGiven = ({ path }: Attachment) => round.attachments.some(file => file.path === path)
-  const left = isUnfinished ? before.filter(file => !isGiven(file)) : []
-  round.attachments = await withoutOlder([...left, ...round.attachments], finalFile)
+  round.attachments = await withoutOlder(withLeft(round, previous), finalFile)
   round._modifyNote = kind.instruction || round.userText
 }
 

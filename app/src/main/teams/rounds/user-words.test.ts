@@ -241,6 +241,22 @@ test('"继续" after a failure begins the same goal again, with its attachments,
   expect(team.chat()).toMatch(/上一轮「继续完成：.*」已完成。/)
 })
 
+test('"继续" after a new goal has failed writes that, and leaves the report before it as it was', async () => {
+  const team = await teamAtWork({ plan: planOf('甲') })
+  const report = await team.run('写一份周报')
+  const path = join(team.folder, '来函.txt')
+  writeFileSync(path, '停水三天')
+  Object.assign(team.answers, { classify: REFUSES, plan: REFUSES })
+  await team.run('写停水通知', { attachments: [{ path, name: '来函.txt' }] })
+  Object.assign(team.answers, { classify: json({ type: 'new' }), plan: planOf('乙') })
+  const { finalFile } = await team.run('继续')
+  expect([finalFile, report.finalFile].map(file => readFileSync(file!, 'utf8'))).toEqual([
+    '乙写的正文\n',
+    '甲写的正文\n',
+  ])
+  expect(team.askedOf('乙')[0]!.text).toContain('停水三天')
+})
+
 test('a contract’s author is told its name; members go by their agents’ present names; a full folder is named', async () => {
   const plan = planOf('甲 乙<甲', { memberFirst: { memberId: '甲', deliverable: '大纲.txt' } })
   const team = await teamAtWork({ plan, 甲: saves('大纲.txt', '大纲') })
