@@ -60,6 +60,12 @@ export async function changedCopy(
   }
 }
 
+/** Both have the same title, or the same first line. Of a version, that says that it isn't a mere part. */
+export function beginsAlike(one: string, other: string): boolean {
+  const beginningOf = (text: string) => /\p{L}.*/u.exec(text)?.[0].replace(/[^\p{L}\p{N}]/gu, '')
+  return beginningOf(one) === beginningOf(other)
+}
+
 const textIn = async (file: WordFile): Promise<string> =>
   decodeText(typeof file === 'string' ? await readFile(file) : Buffer.from(file))
 

@@ -1,7 +1,7 @@
 /** What one member hands in of a document that was delivered before, brought into that. */
 import { createReadStream } from 'node:fs'
 import { replaceFileLater } from '../../../system/whole-files'
-import { changedCopy } from '../../documents/changed-document'
+import { beginsAlike, changedCopy } from '../../documents/changed-document'
 import { lossOf, originOf } from '../../documents/compared-versions'
 import { isDocx } from '../../documents/file-kinds'
 import { picturesIn } from '../../documents/picture-count'
@@ -43,7 +43,14 @@ export async function bringIn(
   await using first = await changedCopy(path, { version, wish: wanted })
   const isLess = first.kept.length > 0 && (await isToGo(first.kept))
   await using less = isLess ? await changedCopy(path, { version, wish: { ...wanted, isAll: true } }) : null
-  const { file: changed, changes, unplaced, kept, known } = less ?? first
+  // A text that was written anew finds no place line by line. It takes the whole one, unless a colleague has changed that.
+  const isAnew =
+    less !== null &&
+    less.kept.length + less.unplaced.length > 0 &&
+    !wanted.before &&
+    beginsAlike(document.text, await readArtifactText(path))
+  await using whole = isAnew ? await changedCopy(path, { version, wish: { ...wanted, isWhole: true } }) : null
+  const { file: changed, changes, unplaced, kept, known } = whole ?? less ?? first
   if (changes > 0) await replaceFileLater(path, createReadStream(changed))
   const outcome = { changes, unplaced, kept, known }
   const isClear = unplaced.length + kept.length === 0
