@@ -18,9 +18,6 @@ const FORMS: Record<string, string> = {
 
 const formOf = (path: string): string | undefined => FORMS[extname(path).toLowerCase()]
 
-/** Whether a text would be no such file as its name says. */
-export const isNoText = (path: string): boolean => formOf(path) !== undefined
-
 /** So many places and files are looked at. In a folder of thousands, only what the values name themselves is sure to be. */
 const MOST = 200
 const PATIENCE_MS = 1000
@@ -36,7 +33,7 @@ export async function unopenableSince(
   const answers = await Promise.all(places.map(place => existsInTime(place, PATIENCE_MS)))
   const found = places.filter((_, index) => answers[index])
   const inside = await Promise.all(found.map(async place => (await namesIn(place)).map(name => join(place, name))))
-  for (const path of [...found, ...inside.flat()].filter(isNoText).slice(0, MOST)) {
+  for (const path of [...found, ...inside.flat()].filter(formOf).slice(0, MOST)) {
     const status = await statOf(path)
     if (!status?.isFile() || status.mtimeMs < since || !(await isMereText(path))) continue
     return { path, reason: `「${basename(path)}」里只有普通文本，不是真正的 ${formOf(path)} 文件，打不开` }

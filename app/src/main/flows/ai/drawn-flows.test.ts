@@ -84,7 +84,7 @@ const HANDS: Record<string, (order: Order, sign: string) => Drawing> = {
     no: 'No（不成立）',
   }),
   'in one sentence': ({ field, op, right }) => ({
-    cond: `{{item.${field}}} ${OP_WORDS[op as keyof typeof OP_WORDS]} ${right}`,
+    cond: `{{item.${field}}} ${OP_WORDS[op as keyof typeof OP_WORDS]} ${right && `'${right}'`}`,
     yes: '是',
     no: '否',
   }),

@@ -41,13 +41,21 @@ const OPERATOR_WORDS = Object.values(OPERATORS)
   .flatMap(words => words.split('|').filter(Boolean))
   .sort((one, other) => other.length - one.length)
 
+/** As people and code quote a text. */
+const QUOTED = /^["'“‘「『](.*)["'”’」』]$/s
+
 /** "{{合计}} > 2000" and "{{合计}} 大于 2000", in place of the three parts. */
 function partsOf(text: string): Written | undefined {
-  const [, left = '', op, right = ''] = /^([^<>=!≥≤≠]+)([<>=!≥≤≠]+)([^<>=!≥≤≠]+)$/.exec(text) ?? []
-  if (op) return { left: left.trim(), op, right: right.trim() }
+  const parts = (left: string, op: string, right: string) => ({
+    left: left.trim(),
+    op,
+    right: right.trim().replace(QUOTED, '$1'),
+  })
+  const [, left = '', sign, right = ''] = /^([^<>=!≥≤≠]+)([<>=!≥≤≠]+)([^<>=!≥≤≠]+)$/.exec(text) ?? []
+  if (sign) return parts(left, sign, right)
   const [, subject = '', rest = ''] = /^(\{\{[^{}]+\}\})\s*(\S.*)$/s.exec(text.trim()) ?? []
   const word = OPERATOR_WORDS.find(each => rest.toLowerCase().startsWith(each))
-  return word ? { left: subject, op: word, right: rest.slice(word.length).trim() } : undefined
+  return word ? parts(subject, word, rest.slice(word.length)) : undefined
 }
 
 /** Some models write it into the step itself. Nothing where there is none. */

@@ -15,9 +15,10 @@ import { silenceOf } from '../../../system/silent-disks'
 import { errorText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { joinExactly } from '../../connections/chat-models/continuation'
+import { isDocx } from '../../documents/file-kinds'
 import { wholeText, withoutLeftOut } from '../../documents/left-out'
 import { wholeCode } from '../../documents/left-out-code'
-import { isNoText, unopenableSince } from '../../documents/unopenable-files'
+import { unopenableSince } from '../../documents/unopenable-files'
 import { appends, contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
 import { otherWayFor, ownContent } from '../../model-loop/built-in/file-content'
 import { define } from '../../model-loop/functions'
@@ -89,7 +90,7 @@ export async function execSaveFile(args: Arguments, files: Files, isCut = false)
       `保存失败：技能输出目录就是技能的文件夹，不要在里面另建一层。SKILL.md 的 path 是 ${join(dir, SKILL_FILE)}`,
     )
   }
-  if (isNoText(path) || otherWayFor(path)) return refusal(`保存失败：${rel} 不是文本文件。${BY_SCRIPT}`)
+  if (isDocx(path) || otherWayFor(path)) return refusal(`保存失败：${rel} 不是文本文件。${BY_SCRIPT}`)
   const text = contentArgument(args) ?? ''
   let content: string | undefined
   try {
