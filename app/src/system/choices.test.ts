@@ -33,6 +33,7 @@ test.each([
   ['partial\n\n理由：第三章没有写。', 'partial'],
   ['不是 delivered，是 partial', 'partial'],
   ['不是 delivered', undefined],
+  ['不能算是 delivered', undefined],
   ['It is not delivered.', undefined],
   ['是 delivered 还是 partial？', undefined],
   ['很难说\n要看第三章', undefined],

@@ -130,7 +130,7 @@ function questionFor<Word extends string>(given: unknown, { field, words }: Choi
 }
 
 /** "这段回答是 done" says the word, and "不是 done" doesn't. */
-const BEFORE_WORD = /(?<![不非没还])(?:是|为|选择?|属于|\bis\s)\s*(?=["“「*`_]*[a-z])/gi
+const BEFORE_WORD = /(?<![不非没还][^，,；;。\n]{0,3})(?:是|为|选择?|属于|\bis\s)\s*(?=["“「*`_]*[a-z])/gi
 
 /** Of an answer to such a question. Who thinks aloud says the word last, and who gives a reason behind it, first. */
 export function answeredChoice<Word extends string>(answer: string, choice: Choice<Word>): Word | undefined {

@@ -60,8 +60,7 @@ function openable(path: string): string {
   const { dir, name } = parse(path)
   if (isWorkbook(path)) return join(dir, `${name}.csv`)
   if (/\.(?:doc|wps|pdf)$/i.test(path)) return join(dir, `${name}.docx`)
-  const otherWay = otherWayFor(path)
-  if (otherWay) throw new Error(`文字不能存成 ${extname(path)}`)
+  if (otherWayFor(path)) throw new Error(`文字不能存成 ${extname(path)}`)
   return path
 }
 
