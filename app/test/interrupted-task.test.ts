@@ -11,7 +11,7 @@ import { TEAM_CONNECTION } from './support/team-models'
 test.each(['kill', 'stop'] as const)(
   'a task in the middle of a step survives a %s with what it had written, and goes on',
   async end => {
-    await using server = await startModelServer([['第一章 ', '总则', { stall: true }], '完成'])
+    await using server = await startModelServer([['第一章 ', '总则', { stall: true }], 'yes', '\n第二章 分则'])
     const application = await startApplication()
     await application.request('modelSave', { ...TEAM_CONNECTION, baseURL: server.baseURL })
     await application.request('taskStart', { mode: 'manual', message: '写标书' })
@@ -35,9 +35,9 @@ test.each(['kill', 'stop'] as const)(
     await expect.poll(async () => (await read()).status).toBe('done')
     expect((await read()).steps.map(({ index, output }) => [index, output])).toEqual([
       [0, '第一章 总则'],
-      [1, '完成'],
+      [1, '第一章 总则\n第二章 分则'],
     ])
-    expect(server.requests[1]!.body.messages[0]!.content).toContain('第一章 总则')
+    expect(server.requests[2]!.body.messages).toContainEqual({ role: 'assistant', content: '第一章 总则' })
   },
 )
 
