@@ -70,7 +70,6 @@ import { showState } from './round-chat'
 import { createRoundState } from './round-state'
 import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
 import { confirmPlan } from './rounds/decisions'
-import { stopReview } from './rounds/pre-review'
 import { rowId } from './rounds/rows'
 import { abortMember, freezeRounds, leaveScope, stopMember, stopRound, stopRoundInternal } from './rounds/stopping'
 import { type Submission, submit } from './rounds/submit'
@@ -244,11 +243,8 @@ export class TeamsService {
     return confirmPlan(this.context, this._team(teamId).id, decision)
   }
 
-  /** Also before there is one: a goal may be in its pre-review for minutes. */
   stopRound(teamId: string) {
-    const team = this._team(teamId)
-    const review = this.context.reviews.get(team.id)
-    return review ? stopReview(this.context, team, review) : stopRound(this.context, team.id)
+    return stopRound(this.context, this._team(teamId).id)
   }
 
   stopMember(teamId: string, memberId: string, reason?: string) {

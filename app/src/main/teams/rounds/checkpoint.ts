@@ -95,7 +95,7 @@ function tellCutReview(context: TeamContext, team: TeamRecord): void {
   const goal = context.heldGoals.takeCut(team.id)
   // It may have become a round at the last moment.
   if (goal && context.rounds.has(team.id)) context.heldGoals.delete(team.id)
-  else if (goal) pmAnswers(context, team, `⚠️ 上次任务还在预审，软件就关闭了。\n${notBegun(goal)}`)
+  else if (goal) pmAnswers(context, team, `⚠️ 上次任务的预审被中断了。\n${notBegun(goal)}`)
 }
 
 type EarlierCheckpoint = Omit<RoundCheckpoint, 'assignments'> & {

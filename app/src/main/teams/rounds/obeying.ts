@@ -8,10 +8,9 @@ import { pmAnswers, userSays } from '../round-chat'
 import { answerOf, answerPlan, busyError, type SubmitAnswer, sayToRound, stopByWord } from './adjustment'
 import { roundsOf } from './follow-up'
 import { historyOf, open, openHeld, resume } from './opening'
-import { stopReview } from './pre-review'
 import { progressOf } from './progress'
 import { rowId } from './rows'
-import { abandon } from './stopping'
+import { abandon, stopReview } from './stopping'
 
 interface Given {
   order: Order
@@ -83,10 +82,9 @@ function stopOrTell(context: TeamContext, team: TeamRecord, { order, said, round
 
 function stop(context: TeamContext, team: TeamRecord, { text }: Goal): void {
   const round = context.rounds.get(team.id)
-  const review = context.reviews.get(team.id)
   const wasHeld = context.heldGoals.delete(team.id)
   if (round && isActive(round)) stopByWord(context, round, text)
-  else if (review) stopReview(context, team, review)
+  else if (stopReview(context, team.id)) return
   else if (round?.status === 'interrupted') abandon(context, round, '已放弃上次中断的任务。')
   else pmAnswers(context, team, wasHeld ? '好的，刚才的任务不再执行。' : '本群当前没有正在执行的任务。')
 }

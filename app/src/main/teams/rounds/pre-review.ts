@@ -5,7 +5,6 @@ import { readObject, withoutThoughts } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { askAside } from '../calls/aside'
 import { secondQuestion } from '../calls/asking-back'
-import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { preReviewRequest } from '../prompts/planning'
 import { type Goal, isFromAnother, titleOf } from '../round'
@@ -13,6 +12,7 @@ import { pmAnswers, userSays } from '../round-chat'
 import type { Review } from '../round-state'
 import { findTeam } from '../team-store'
 import { addedToGoal, isElsewhere, type SubmitAnswer } from './adjustment'
+import { REVIEW_STOPPED } from './stopping'
 
 /** Flaws that need no model. The user can have such a goal carried out all the same. */
 const PRE_REVIEW_HARD_RULES: [holds: (goal: string) => boolean, feedback: string][] = [
@@ -36,7 +36,7 @@ export async function reviewGoal(context: TeamContext, team: TeamRecord, goal: G
     context.reviews.delete(team.id)
     context.heldGoals.delete(team.id)
   })
-  if (review.isStopped) return STOPPED
+  if (review.isStopped) return REVIEW_STOPPED
   if (!findTeam(context, team.id)) return ''
   if (problem) context.heldGoals.set(team.id, { ...goal, problem })
   say(
@@ -47,15 +47,6 @@ export async function reviewGoal(context: TeamContext, team: TeamRecord, goal: G
         : '✅ 任务预审通过，已交给项目经理开始拆解执行。',
   )
   return problem
-}
-
-const STOPPED = '已停止，任务没有开始执行。'
-
-export function stopReview(context: TeamContext, team: TeamRecord, review: Review): void {
-  review.isStopped = true
-  context.heldGoals.delete(team.id)
-  void stopTeamTask(context, review.taskId)
-  pmAnswers(context, team, STOPPED, 'stop')
 }
 
 export function joinReview(context: TeamContext, team: TeamRecord, { goal }: Review, added: Goal): SubmitAnswer {

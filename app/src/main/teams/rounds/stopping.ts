@@ -5,8 +5,9 @@ import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { tellPhone } from '../forwarding'
 import { memberName, type TeamRound, titleOf } from '../round'
-import { pmTells, showState, systemSays } from '../round-chat'
+import { pmAnswers, pmTells, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import { requireTeam } from '../team-store'
 import { clearRound } from './checkpoint'
 import { CANCELLED, decide } from './decisions'
 import { endRound } from './ending'
@@ -14,8 +15,22 @@ import { oweRow } from './rows'
 
 const NO_ROUND = '本群当前没有正在执行的任务轮'
 
+export const REVIEW_STOPPED = '已停止，任务没有开始执行。'
+
+/** A goal may be in its pre-review for minutes. Answers whether one was. */
+export function stopReview(context: TeamContext, teamId: string): boolean {
+  const review = context.reviews.get(teamId)
+  if (!review) return false
+  review.isStopped = true
+  context.heldGoals.delete(teamId)
+  void stopTeamTask(context, review.taskId)
+  pmAnswers(context, requireTeam(context, teamId), REVIEW_STOPPED, 'stop')
+  return true
+}
+
 /** The user's stop. */
 export function stopRound(context: TeamContext, teamId: string) {
+  if (stopReview(context, teamId)) return { roundId: null, status: 'stopped' }
   const round = context.rounds.get(teamId)
   if (!round || hasEnded(round)) throw new Error(NO_ROUND)
   if (round.status === 'interrupted') abandon(context, round, '已放弃上次中断的任务。')
@@ -23,8 +38,9 @@ export function stopRound(context: TeamContext, teamId: string) {
   return { roundId: round.id, status: round.status }
 }
 
-/** Does nothing to a team whose round has ended. */
+/** Also a goal that is still in its pre-review. Does nothing to a team whose round has ended. */
 export function stopRoundInternal(context: TeamContext, teamId: string, notice: string): void {
+  stopReview(context, teamId)
   const round = context.rounds.get(teamId)
   if (!round || hasEnded(round)) return
   // An interrupted round has nobody to end it, and gets no row.

@@ -288,7 +288,7 @@ test('an assignment for nobody is sent back once, then shown to the user', async
 
 test('a stop or a remark during the pre-review finds its goal', async () => {
   const team = await teamAtWork(
-    { preReview: ({ turn }) => (turn < 3 ? STALLS : json({ ok: true })) },
+    { preReview: ({ turn }) => (turn < 4 ? STALLS : json({ ok: true })) },
     { preReview: true },
   )
   const stopped = team.say('写一份周报')
@@ -296,8 +296,15 @@ test('a stop or a remark during the pre-review finds its goal', async () => {
   team.services().teams.stopRound(team.id)
   expect(await stopped).toMatchObject({ preReview: true })
 
-  const first = team.say('写一份说明')
+  const dissolved = team.say('写一份月报')
   await team.hasAsked('preReview', 2)
+  team.services().teams.dissolve(team.id)
+  await expect(dissolved).rejects.toThrow('该群已解散')
+  expect(team.chat()).not.toContain('已交给项目经理')
+  team.services().teams.restore(team.id)
+
+  const first = team.say('写一份说明')
+  await team.hasAsked('preReview', 3)
   await team.say('进度如何？')
   await team.say('停止')
   expect(await first).toMatchObject({ preReview: true })
@@ -306,7 +313,7 @@ test('a stop or a remark during the pre-review finds its goal', async () => {
 
   const { run } = team.services()
   const second = team.say('写一份说明')
-  await team.hasAsked('preReview', 3)
+  await team.hasAsked('preReview', 4)
   await team.say('用宋体')
   await run.stopTask(run.listTasks().find(({ status }) => status === 'running')!.id)
   await second

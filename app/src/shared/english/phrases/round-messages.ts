@@ -202,7 +202,7 @@ export const roundMessages: MessageForms = {
       '任务预审发现问题，还没有开始执行。请修改要求后重新发送；若确认无误，请回复「按原要求执行」。',
       'The pre-review found a problem, so no work has begun. Change the task and send it again. If it is right as it stands, reply "run as is".',
     ],
-    ['⚠️ 上次任务还在预审，软件就关闭了。', '⚠️ The application ended while your last task was in its pre-review.'],
+    ['⚠️ 上次任务的预审被中断了。', '⚠️ The pre-review of your last task was interrupted.'],
     [
       '「{text}」还没有开始执行。回复「按原要求执行」就开始；要调整请直接回复意见。',
       'No work on "{1}" has begun. Reply "run as is" to begin, or say what to change.',
