@@ -6,7 +6,7 @@ import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
 import { documentIn, documentMeant, linesMeant, withoutFence } from '../../documents/answered-text'
-import { hasRefused } from '../../tasks/files/what-is-meant'
+import { type AskAside, hasRefused } from '../../tasks/files/what-is-meant'
 import { fillTpl } from '../templates'
 import { verdictIn, withoutVerdict } from '../verdicts'
 import { storeResult } from './file-store'
@@ -55,7 +55,11 @@ async function answerFor(run: RunState, node: ModelNode, prompt: string) {
   const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
   if (parsed?.isCut) throw new Error(UNFINISHED_REPLY)
   if (parsed) return { value: parsed.value, verdict: undefined }
-  const aside = (system: string, question: string) => askAside(run, node, { system, prompt, question })
+  const aside: AskAside = (system, question) => {
+    const user = `【当时的要求】\n${prompt}\n\n${question}`
+    const asked = run.ai()!.ask({ modelId: node.modelId, system, user, signal: run.ctx.signal })
+    return asked.then(({ text }) => text).catch(() => '')
+  }
   if (!request && (await hasRefused(aside, reply))) throw new Error(`模型拒绝了这个要求：${reply.slice(0, 200)}`)
   const text = await ownText(request ? withoutVerdict(reply) : reply, sign, aside)
   if (sign && !text) throw new Error(`模型没有写出文件的内容：${reply.slice(0, 200)}`)
@@ -66,11 +70,7 @@ async function answerFor(run: RunState, node: ModelNode, prompt: string) {
  * Files and messages are made of a text, for people who haven't asked this model. A "好的，周五见。" may be what they are to
  * read. So the model is asked which lines are, and where that isn't clear, all of them stay.
  */
-async function ownText(
-  answer: string,
-  sign: string,
-  aside: (system: string, question: string) => Promise<string>,
-): Promise<string> {
+async function ownText(answer: string, sign: string, aside: AskAside): Promise<string> {
   const askForLines = (question: string) => aside('你只判断一段回答里哪些是正文。', question)
   // What is to be a file may also be a question back.
   if (sign) return withoutFence(handedIn(answer, sign).at(-1)?.text || (await documentMeant(answer, askForLines)))
@@ -80,17 +80,6 @@ async function ownText(
 
 const fileRequest = (sign: string): string =>
   `软件会把这次的内容存成文件。把它写在两个标记之间，用 Markdown 排版：\n${beginMark(sign)}\n文件的全部内容\n${endMark(sign)}`
-
-/** Empty where it fails. */
-async function askAside(
-  run: RunState,
-  { modelId }: ModelNode,
-  { system, prompt, question }: { system: string; prompt: string; question: string },
-): Promise<string> {
-  const user = `【当时的要求】\n${prompt}\n\n${question}`
-  const answer = run.ai()!.ask({ modelId, system, user, signal: run.ctx.signal })
-  return answer.then(({ text }) => text).catch(() => '')
-}
 
 /** Some models draw a table in its place. */
 async function askForJson(run: RunState, node: ModelNode, reply: string): Promise<ReturnType<typeof readValue>> {

@@ -99,7 +99,7 @@ const MAY_REFUSE =
   /^.{0,9}(?:抱歉|对不起|遗憾)|^(?:作为.{1,20}[，,])?(?:我(?:暂时|目前)?(?:不能|没法)|我?(?:暂时|目前)?无法)|^.{0,20}\b(?:sorry|unfortunately)\b|^I (?:can(?:no|['’])t|am unable)/i
 
 /** Puts a question to whoever has answered, who also hears what was wanted. Empty where it fails. */
-type AskAside = (system: string, question: string) => Promise<string>
+export type AskAside = (system: string, question: string) => Promise<string>
 
 /** Whether a model has declined to do what its user wants. Who does may decline this question too. */
 export async function hasRefused(ask: AskAside, answer: string): Promise<boolean> {
