@@ -139,7 +139,7 @@ const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): str
     '',
     '【本轮性质】本轮是对上一轮成果的修改，不是从头开始（除非用户点了「新建」）。',
     `【修改意见（必须逐条落实，并明确多Agent执行的先后/并行逻辑）】${_modifyNote}`,
-    (prevHistory?.isUnfinished || prevHistory?.status === 'stopped') &&
+    prevHistory?.isUnfinished &&
       `【上一轮${prevHistory.status === 'stopped' ? '被中途停止' : '没有全部完成'}】其任务是：${prevHistory.userText}。已有的成果都在上一轮最终交付文件里，还缺的部分本轮必须补齐。` +
         (labelled('它结束时的情况：\n', prevHistory.outcome) ?? ''),
     labelled('【上一轮最终交付文件（在其基础上修改，不要推倒重来）】', prevHistory?.finalFile),

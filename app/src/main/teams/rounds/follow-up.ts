@@ -54,7 +54,7 @@ export function previousRound(
     id: (delivering ?? newest).id,
     finalFile: delivering?.document ?? delivering?.finalFile ?? null,
     // Who wants something else changed hasn't asked for the rest.
-    isUnfinished: newest.isUnfinished === true && resumes(goal, newest.userText) !== false,
+    isUnfinished: (newest.isUnfinished || newest.status === 'stopped') && resumes(goal, newest.userText) !== false,
   }
 }
 
@@ -74,18 +74,17 @@ export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): 
  */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
-  const isLeft = previous.isUnfinished || previous.status === 'stopped'
+  const goesOn = previous.isUnfinished && resumes(said, previous.userText) === true
   // What has left no file of its own may have had nothing to do with the one before it.
   const hasOwnFile = !previous.follows?.includes(previous.id)
-  const isPlain = isLeft && hasOwnFile && resumes(said, previous.userText) === true
-  const kind = isPlain ? GOES_ON : await pmClassify(context, round, previous)
+  const kind = goesOn && hasOwnFile ? GOES_ON : await pmClassify(context, round, previous)
   await round._judged
   // What has been said since wants something again.
   if (kind.type === 'stop' && round.userText === said) stopByWord(context, round, said)
   if (round.stopped) return false
   if (kind.type === 'new') {
     round.prevHistory = null
-    round.attachments = withLeft(round, previous)
+    if (goesOn) round.attachments = withLeft(round, previous)
     pmSays(context, round, 'inspect', '这是一项新任务，与上一轮的成果无关：另写新文件，上一轮的文件保持不变。')
     return false
   }

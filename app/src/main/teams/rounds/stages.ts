@@ -25,11 +25,11 @@ export async function executePlan(context: TeamContext, round: TeamRound, plan: 
   if (plan.pmFirst?.task && !round._pmFirstFile && !(await pmRunFirst(context, round, plan.pmFirst))) {
     return endStopped(context, round, '前置成果未通过确认，本轮已停止（未派发主业务Agent）。')
   }
-  const names = plan.assignments.map(
+  round.assignments = assignmentsFor(plan, round.assignments)
+  const names = round.assignments.map(
     ({ memberId }, index) => `${index + 1}. ${memberName(teamOf(context, round), memberId)}`,
   )
   pmSays(context, round, 'assign', `✅ 计划已确认，开始执行。分工：${names.join('、')}。`)
-  round.assignments = assignmentsFor(plan, round.assignments)
   saveRound(context, round)
 
   if (plan.memberFirst && !round._contractFile) {
