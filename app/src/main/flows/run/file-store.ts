@@ -33,14 +33,15 @@ export async function storeResult(run: RunState, node: FlowNode, result: unknown
 async function storeFile(run: RunState, file: ResultFile, result: unknown, received?: string): Promise<string> {
   const wanted = placeOf(run, file.path)
   const picked = pickPath(result, file.contentPath)
+  const given = picked === undefined ? result : picked
   const isFile = received !== undefined && !file.contentPath
-  const path = isFile ? wanted : openable(wanted)
+  const path = isFile ? wanted : openable(wanted, given)
   if (path !== wanted) {
     run.endings.set(pathKey(wanted), extname(path))
     note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(path)}」`)
   }
   try {
-    const content = isFile ? await readFile(received) : await contentFor(path, picked === undefined ? result : picked)
+    const content = isFile ? await readFile(received) : await contentFor(path, given)
     const isLost = run.loop?.mode === 'for' && run.written.has(pathKey(path)) && !(await goesOnWith(path, content))
     await writeWholeFile(path, content)
     run.written.set(pathKey(path), { path, digest: digestOf(content) })
@@ -56,8 +57,10 @@ function note({ notes }: RunState, text: string): void {
 }
 
 /** What a text or a table can be in place of a file that neither is. */
-function openable(path: string): string {
+function openable(path: string, content: unknown): string {
   const { dir, name } = parse(path)
+  // Excel takes a page with a table under the name of its old form.
+  if (/\.xls$/i.test(path) && /^\s*</.test(textOrJson(content))) return path
   if (isWorkbook(path)) return join(dir, `${name}.csv`)
   if (/\.(?:doc|wps|pdf)$/i.test(path)) return join(dir, `${name}.docx`)
   if (otherWayFor(path)) throw new Error(`文字不能存成 ${extname(path)}`)

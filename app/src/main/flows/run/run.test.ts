@@ -461,14 +461,21 @@ test('a step whose file can’t be written has failed, and last month’s isn’
   expect(sent).toEqual([])
 })
 
-test('what was saved under another ending is what a later step is handed', async () => {
+test.each([
+  ['1', '汇总.xlsx', '汇总.csv'],
+  // Excel opens that.
+  ['<table><tr><td>1</td></tr></table>', '汇总.xls', '汇总.xls'],
+])('a later step is handed what was saved, also under another ending: %s as %s', async (given, path, saved) => {
   const services = flowServices()
-  writeFileSync(join(services.out, '汇总.xlsx'), '上月')
+  writeFileSync(join(services.out, path), '上月')
   const run = await services.runOnce([
-    toolNode('sum', services.echo.id, { inputs: [fixed('text', '1')], store: { file: { path: '汇总.xlsx' } } }),
-    toolNode('send', services.echo.id, { inputs: [fixed('text', '汇总.xlsx')] }),
+    toolNode('sum', services.echo.id, {
+      inputs: [fixed('text', given)],
+      store: { file: { path, contentPath: 'text' } },
+    }),
+    toolNode('send', services.echo.id, { inputs: [fixed('text', path)] }),
   ])
-  expect(run.trace!.at(-1)!.params).toEqual({ text: '汇总.csv' })
+  expect(run.trace!.at(-1)!.params).toEqual({ text: saved })
 })
 
 test('a stored file that somebody else has changed isn’t used; what a step makes of its own file is', async () => {
