@@ -52,6 +52,7 @@ export async function runStandaloneStepWithTools(work: ModelWork, functions: Ste
       if (isIdle && answer) return keepAnswer()
       if (isIdle && work.reminder && run.answer) {
         answer = run.answer
+        work.report.answered?.(answer)
         run.remind(work.reminder)
       } else if (isAnswered) return finish(run, loop.answer())
       else if (!run.canResume()) return finish(run, loop.limitReport(), true)

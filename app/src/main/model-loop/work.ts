@@ -39,6 +39,8 @@ export interface Report {
   stored?(): Promise<void>
   /** An answer was cut or ran out of time. This is all that the model has written so far. */
   interrupted?(written: string): void
+  /** It has answered, and is now reminded. */
+  answered?(text: string): void
   /** What it has said to its reminder, where that has brought no call. */
   reminded?(reply: string): void
   /** The loop goes on by itself, for the `count`th time. */

@@ -29,6 +29,8 @@ export interface LiveStep extends TaskStep {
   _releasedAt?: number
   /** What a direct model step has written so far, kept when it is cut, runs out of time or is resumed. */
   _partialText?: string
+  /** What an earlier step had written when it broke off. Its model goes on with it. */
+  _begun?: string
   _autoResumeChars?: number
   _autoResumeCount?: number
   _autoResumeNotes?: string[]

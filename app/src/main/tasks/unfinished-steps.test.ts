@@ -44,7 +44,9 @@ test.each<[string, Piece[], string, string, string, string]>([
 
 test('a text that a stop and a kill have broken off is whole in its file', async () => {
   const [middle = '', end = ''] = REST.split(/(?=每层)/)
-  const replies = [stopped, ['yes'], [middle, { stall: true }], ['yes'], [end], ['new'], ['1-13']] satisfies Piece[][]
+  // Its last words are written again.
+  const again = `配电箱须${middle}`
+  const replies = [stopped, ['yes'], [again, { stall: true }], ['yes'], [end], ['new'], ['1-13']] satisfies Piece[][]
   await using server = await startModelServer(({ index }) => replies[index]!)
   const { run, common, eventsOf } = taskRunner(server)
   const path = join(scratchDir(), '记录.md')
@@ -56,7 +58,7 @@ test('a text that a stop and a kill have broken off is whole in its file', async
   await hasWritten(BEGUN)
   await run.stopTask(id)
   run.startTask({ mode: 'manual', message: '继续', continueTaskId: id })
-  await hasWritten(middle)
+  await hasWritten(again)
   run.flushSave()
   const disk = memoryCommon()
   for (const [name, record] of common.records) disk.records.set(name, record)

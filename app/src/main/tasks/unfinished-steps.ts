@@ -5,6 +5,7 @@
 
 import { withoutMarks } from '../../shared/handed-in'
 import { withoutThoughts } from '../../system/model-replies'
+import { joinAnswer } from '../connections/chat-models/continuation'
 import { streamedText, toolEventsOf } from './events'
 import type { LiveStep } from './records'
 import type { Round } from './round'
@@ -16,7 +17,9 @@ export function endUnfinished(step: LiveStep, status: 'failed' | 'stopped', erro
   step.endedAt = Date.now()
   // Taken now: a finished step soon loses most of its events.
   if (step.output) return
-  step.output = streamedText(step).trim() || withoutMarks(step._partialText ?? '', step._changesByAnswer)
+  step.output =
+    joinAnswer(step._begun ?? '', streamedText(step)).trim() ||
+    withoutMarks(step._partialText ?? '', step._changesByAnswer)
   step._breaksOff = toolEventsOf(step).length === 0 && !step._hasPairs
   if (step.output && step._partialText) addNotes(step, { kind: 'cut-off' })
 }

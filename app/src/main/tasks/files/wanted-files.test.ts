@@ -1,7 +1,8 @@
 import { readdirSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { taskRunner } from '../../../../test/support/task-runner'
+import type { Round } from '../round'
 import { wantsFile } from './wanted-files'
 
 test.each([
@@ -16,8 +17,9 @@ test.each([
   ['写一首诗', false],
   ['What does the file report.pdf say?', false],
 ])('%s asks for a file: %s', (request, expected) => {
-  expect(wantsFile({ roundMsgs: ['写成 Word', request], mainFile: null })).toBe(expected)
-  expect(wantsFile({ roundMsgs: [request], mainFile: null, teamId: 't' })).toBe(false)
+  const roundOf = (task: object) => ({ task, number: 1, params: { message: request }, options: {} }) as Round
+  expect(wantsFile(roundOf({}))).toBe(expected)
+  expect(wantsFile(roundOf({ teamId: 't' }))).toBe(false)
 })
 
 test.each<[string, Reply[], string[], string]>([
@@ -36,6 +38,18 @@ test.each<[string, Reply[], string[], string]>([
   const task = await taskRunner(server).finish({ message, skillIds: ['写作'] })
   expect([readdirSync(task.projectDir), task.finalText]).toEqual([files, output])
   expect(server.requests).toHaveLength(1 + replies.length)
+})
+
+test('a stop while a model is reminded of the file leaves its answer as it was, and "继续" still wants the file', async () => {
+  await using server = await startModelServer(['方案如下', ['好的，', { stall: true }], '方案在上面', '不用'])
+  const { run, finish, seen, eventsOf } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '写一份方案，保存为 Word 文档', skillIds: ['写作'] })
+  await vi.waitUntil(() => eventsOf(id).some(({ event }) => event?.data.chunk?.text === '好的，'))
+  await run.stopTask(id)
+  expect(await seen(id, 'taskEnd')).toMatchObject({ taskEnd: { status: 'stopped' } })
+  const { steps } = await finish({ message: '继续', continueTaskId: id, skillIds: ['写作'] })
+  expect(steps.map(({ output }) => output)).toEqual(['方案如下', '方案在上面'])
+  expect(server.requests).toHaveLength(4)
 })
 
 test('a model without tools that is asked for a file answers, and the user is told that there will be none', async () => {

@@ -1,5 +1,5 @@
 /** Requests that want more than an answer. Steps without skills and tools have models that can only answer. */
-import type { LiveTask } from '../records'
+import { type Round, wishOf } from '../round'
 
 const MAKE = String.raw`生成|导出|创建|制作|存|(?:整理|输出)[成为到]|[写做][成入到一]|\b(?:save|export|create|generate|make|write)\b`
 const A_FILE = String.raw`文件|文档|表格|word|excel|ppt|\b(?:file|document|spreadsheet)\b|pdf|\.(?:docx?|xlsx?|csv|md|txt)\b`
@@ -10,9 +10,5 @@ const FILE_REQUEST = new RegExp(`(?:${MAKE})[^。；.;\\n]{0,40}?(?:${A_FILE})|�
 export const asksForFile = (request: string): boolean => FILE_REQUEST.test(request)
 
 /** What a team's members answer is made into files by the team, and a main document by its first step. */
-export const wantsFile = ({
-  roundMsgs,
-  mainFile,
-  teamId,
-}: Pick<LiveTask, 'roundMsgs' | 'mainFile' | 'teamId'>): boolean =>
-  !mainFile && !teamId && asksForFile(roundMsgs.at(-1) ?? '')
+export const wantsFile = (round: Round): boolean =>
+  !round.task.mainFile && !round.task.teamId && asksForFile(wishOf(round))

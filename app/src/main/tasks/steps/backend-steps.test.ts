@@ -133,6 +133,25 @@ test('a step whose backend has started anew goes on there with what it had, and 
   expect(prompts[3]).toContain('写到这里，再写，还写\n\n【用户任务】')
 })
 
+test('a step that goes on with a broken answer waits for a busy provider, and its own calls end that answer', async () => {
+  await using backend = await startBackendServer({
+    'session.prompt': ({ sessionId }) => {
+      const turn = backend.payloads('session.prompt').length
+      const text = turn === 1 ? '一、总则' : '已保存'
+      const error = { message: turn === 2 ? '429 Too Many Requests' : '额度用完' }
+      if (turn === 3) backend.event(sessionId, 'tool/call', { name: 'write' })
+      if (turn === 3) backend.event(sessionId, 'tool/result', { ok: true })
+      if (turn !== 2) backend.event(sessionId, 'assistant/chunk', { chunk: { type: 'text-delta', text } })
+      backend.event(sessionId, 'turn/end', { reason: turn === 3 ? { kind: 'completed' } : { kind: 'error', error } })
+    },
+  })
+  using runner = await runnerOn(backend)
+  const { id, finalText } = await runner.finish({})
+  expect(finalText).toBe('一、总则')
+  const task = await runner.finish({ message: '继续', continueTaskId: id })
+  expect(task).toMatchObject({ status: 'done', finalText: '已保存' })
+})
+
 test('what an outside backend can’t use is named in the task, and not demanded of its model', async () => {
   await using backend = await startBackendServer({
     'session.prompt': ({ sessionId }) => backend.event(sessionId, 'turn/end'),

@@ -18,7 +18,7 @@ import { noticeEvent } from '../../model-loop/step-events'
 import { addCost } from '../../model-loop/tokens'
 import { isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
-import { streamedText } from '../events'
+import { streamedText, toolEventsOf } from '../events'
 import type { LiveStep, LiveTask } from '../records'
 import { BackendTurns, CANCEL_TIMEOUT_MS, SessionLost } from './backend-turns'
 import { goingOnText, workIn } from './resumed-session'
@@ -31,8 +31,6 @@ interface BackendStep {
   connection: ModelConfig | null
   instruction: string
   userPart: string
-  /** The beginning of its answer. */
-  begun?: string | undefined
   outDir: string
 }
 
@@ -74,14 +72,15 @@ export class BackendSteps {
   async run(work: BackendStep): Promise<string> {
     const { task, step } = work
     step.abortController = new AbortController()
-    let { begun = '' } = work
+    let { _begun: begun = '' } = step
     const calls: OutsideCall[] = []
     for (let resumes = 0; ; resumes++) {
       const from = step.events.length
       try {
         const output = await this._runSession(work, goingOnText({ calls, answer: begun }))
         if (resumes > 0) step._autoResumeCount = resumes
-        return joinAnswer(begun, output)
+        const hasCalled = toolEventsOf({ events: step.events.slice(from) }).length > 0
+        return hasCalled ? output : joinAnswer(begun, output)
       } catch (error) {
         const mayGoOn = error instanceof SessionLost && !isStopRequested(task, step) && !this._context.isEnding
         if (!mayGoOn || resumes >= AUTO_RESUME_MAX) throw error

@@ -7,7 +7,7 @@ import { errorText } from '../../../system/util'
 import { kindOf } from '../../connections/chat-models/failure'
 import { WatchedDocument } from '../../model-loop/built-in/watched-document'
 import { maxToolRounds } from '../../model-loop/limits'
-import { deltaEvent } from '../../model-loop/step-events'
+import { noticeEvent } from '../../model-loop/step-events'
 import { NO_COST } from '../../model-loop/tokens'
 import type { StepTexts } from '../../model-loop/work'
 import { awaitedSkillNames } from '../bindings/missing-skills'
@@ -47,7 +47,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const { context, backendSteps } = runner
   const { round, step, position } = given
   const isRouted = !given.connection?.standalone
-  const work: ModelStep = { ...given, connection: await backendSteps.callable(step, given.connection) }
+  const work = { ...given, connection: await backendSteps.callable(step, given.connection) }
   if (given.plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const place = workplaceOf(context, round)
   const ask = (question: string) => askBeside({ ...work, context, place }, '你只判断每张图片属于哪个位置。', question)
@@ -58,7 +58,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   if (!canAct(work, tools)) step.isTextOnly = true
   else if (!tools.filesAside || tools.mcpPlugins.length > 0) await keepFiles(work)
   const begun = textBegunBefore(round, step)
-  if (begun && (await isToGoOn({ ...work, context, place }, begun))) work.begun = begun
+  if (begun && (await isToGoOn({ ...work, context, place }, begun))) step._begun = begun
   const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
   const texts = await compose()
 
@@ -125,14 +125,14 @@ interface Means {
 }
 
 function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, compose }: Means): Promise<string> {
-  const { round, step, position, connection, before, begun } = work
+  const { round, step, position, connection, before } = work
   const { task, outDir } = round
   // The steps before it hand on what they have found.
   const isLast = position === round.plans.length - 1
-  if (begun) runner.context.pushStepEvent(step, task, deltaEvent('text-delta', begun))
+  if (step._begun) runner.context.pushStepEvent(step, task, noticeEvent(step._begun))
   if (!connection?.standalone) {
     const { instruction, fullUser } = texts
-    return runner.backendSteps.run({ task, step, connection, instruction, userPart: fullUser, begun, outDir })
+    return runner.backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
   }
   return runStandaloneStep(runner.context, {
     task,
@@ -140,8 +140,7 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     modelConfig: connection,
     ...texts,
     recompose: compose,
-    begun,
-    reminder: isLast && tools.files && wantsFile(task) ? FILE_REMINDER : undefined,
+    reminder: isLast && tools.files && wantsFile(round) ? FILE_REMINDER : undefined,
     tools,
     workDir: outDir,
     document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,

@@ -1,5 +1,7 @@
 /** A step on a chat model that the platform calls itself: what it can act with, and what it keeps of the model's work. */
+
 import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { withoutMarks } from '../../../shared/handed-in'
 import { runModel } from '../../model-loop'
 import type { WatchedDocument } from '../../model-loop/built-in/watched-document'
 import { untilStopped } from '../../model-loop/cancelled'
@@ -18,8 +20,6 @@ export interface StandaloneStep extends StepTexts {
   modelConfig: ModelConfig
   /** Composes the texts again, for a model whose window has turned out smaller. */
   recompose?(): Promise<StepTexts>
-  /** The beginning of its answer. */
-  begun?: string | undefined
   /** What its model is told if it only answers. */
   reminder?: string | undefined
   tools: StepTools
@@ -37,7 +37,7 @@ export interface StandaloneStep extends StepTexts {
 
 /** Answers the step's output. A stop fails with a `CancelledError`. */
 export async function runStandaloneStep(context: RunContext, inputs: StandaloneStep): Promise<string> {
-  const { task, step, modelConfig, instruction, fullUser, recompose, begun, reminder, tools } = inputs
+  const { task, step, modelConfig, instruction, fullUser, recompose, reminder, tools } = inputs
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
   const { signal } = step.abortController
@@ -47,7 +47,7 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
     instruction,
     fullUser,
     recompose,
-    begun,
+    begun: step._begun,
     reminder,
     functions,
     // Read once: a change of the settings doesn't touch a step that runs.
@@ -92,6 +92,9 @@ const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report =
   waiting: pauseMs => noteWait(step, pauseMs),
   interrupted(written) {
     step._partialText = written
+  },
+  answered(text) {
+    step.output = withoutMarks(text, step._changesByAnswer)
   },
   reminded(reply) {
     step._lacksFile = !/^\W{0,3}(?:不用|no\b)/i.test(reply)

@@ -48,6 +48,7 @@ function trimStep(step: LiveStep): number {
   delete step._accReason
   delete step._releasedAt
   delete step._partialText
+  delete step._begun
   const events = step.events ?? []
   // An earlier trim left a notice at their head.
   const counted = step.eventsTrimmed ? events.slice(1) : events

@@ -17,10 +17,11 @@ import type { RunContext } from '../context'
 import type { MissingResult } from '../files/earlier-files'
 import { wantsFile } from '../files/wanted-files'
 import type { StepInstruction } from '../instruction'
-import type { LiveStep, LiveTask } from '../records'
+import type { LiveStep } from '../records'
+import type { Round } from '../round'
 
 interface Place {
-  round: { task: LiveTask }
+  round: Round
   step: LiveStep
 }
 
@@ -57,7 +58,7 @@ export function tellOmissions(context: RunContext, place: Place, omissions: Omis
     lost.length > 0 && missingResultsNotice(lost),
     removed.length > 0 && removedResourcesNotice(removed.length, namesOf(removed)),
     outOfReach.length > 0 && outOfReachNotice(outOfReach),
-    !isActing && !place.step._changesByAnswer && wantsFile(place.round.task) && TEXT_ONLY_NOTICE,
+    !isActing && !place.step._changesByAnswer && wantsFile(place.round) && TEXT_ONLY_NOTICE,
     cut.length > 0 && cutAttachmentsNotice(cut.map(({ name }) => name)),
   ])
 }

@@ -46,8 +46,6 @@ export interface ModelStep {
   before: FileFingerprint | null
   /** What its model can change by its answer, where it has no tools. */
   documents?: readonly KnownDocument[] | undefined
-  /** What the last round had written when it broke off, where this step goes on with it. */
-  begun?: string
 }
 
 /** An outside agent backend gives its steps tools for files and scripts, whatever is bound to them. */
@@ -89,7 +87,7 @@ export async function composeTexts(
 /** What the user asks of the step, and remarks on attachments that could not be read. */
 async function userPartOf(
   context: RunContext,
-  { round, step, position, documents = [], begun }: ModelStep,
+  { round, step, position, documents = [] }: ModelStep,
   isActing: boolean,
   filesAside: boolean | undefined,
 ) {
@@ -99,7 +97,7 @@ async function userPartOf(
   const named = isActing ? [] : await readAttachments(others, () => isOver(round))
   const attachments = [...round.attachments, ...named]
   const userPart = {
-    request: (!isActing && options.textRequest) || (begun ? wishOf(round) : params.message),
+    request: (!isActing && options.textRequest) || (step._begun ? wishOf(round) : params.message),
     cutMiddle: options.cutMiddle,
     previousOutput: position > 0 ? step.input : '',
     attachments: attachedTexts(context, { task, attachments }, isActing, filesAside),
@@ -108,9 +106,9 @@ async function userPartOf(
 }
 
 /** What earlier rounds have left. A text that is gone on with stands in the conversation itself. */
-function priorRoundsOf({ round, begun }: ModelStep) {
+function priorRoundsOf({ round, step: { _begun } }: ModelStep) {
   const { before } = round
-  const steps = round.task.steps.map(step => (begun && step.output.includes(begun) ? { ...step, output: '' } : step))
+  const steps = round.task.steps.map(step => (_begun && step.output.includes(_begun) ? { ...step, output: '' } : step))
   const task = { ...round.task, steps }
   const files = earlierFiles(task, before).filter(path => samePath(newestOf(task, path), path))
   const missing = missingResults(task, before)
