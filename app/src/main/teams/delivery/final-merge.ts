@@ -20,16 +20,7 @@ import { type Beside, besideDocument, type Chapters, chaptersOf } from './chapte
 import { copyTo, type WrittenDocument, writeApart, writeDocument } from './document'
 import { previousFile } from './earlier-version'
 import { fileOf, uniqueFiles } from './file-names'
-import {
-  besideSection,
-  type FinalDelivery,
-  filesSection,
-  nothingDoneVerdict,
-  unchangedVerdict,
-  unwrittenVerdict,
-  type Verdict,
-  withNotes,
-} from './final-text'
+import { besideSection, type FinalDelivery, failedVerdict, filesSection, type Verdict, withNotes } from './final-text'
 import { askToMerge, type Merged, review, unfinishedOf } from './manager-review'
 import { gatherWork, type Work } from './works'
 
@@ -60,7 +51,7 @@ export async function pmMergeFinal(context: TeamContext, round: TeamRound): Prom
   if (!isShort(parts)) return deliver(() => joinChapters(context, round, parts, beside))
   // Whatever a model makes of nothing, it isn't the team's work.
   if (done.length === 0) {
-    return deliver(async () => ({ verdict: nothingDoneVerdict(unfinishedOf(context, round)), beside }))
+    return deliver(async () => ({ verdict: failedVerdict('没有成员交出成果。', unfinishedOf(context, round)), beside }))
   }
   const merged = await askToMerge(context, round, works, [...parts.chapters, ...beside.remarks])
   return deliver(() => writeMerged(context, round, parts, merged, beside))
@@ -80,7 +71,7 @@ async function deliveryOf(
 ): Promise<FinalDelivery> {
   const { verdict, document, ...result } = await write().catch((error): Result => {
     context.log(`最终交付文件未能写入: ${errorText(error)}`)
-    return { verdict: unwrittenVerdict(errorText(error)), beside }
+    return { verdict: failedVerdict(`最终交付文件未能写入：${errorText(error)}`), beside }
   })
   const own = round.assignments.flatMap(({ artifacts }) => artifacts.map(({ path }) => path))
   const files = uniqueFiles([document?.path, ...own, round._earlierFile].flatMap(path => (path ? fileOf(path) : [])))
@@ -110,7 +101,7 @@ async function changePrevious(
   const answers = works.flatMap(({ author, assignment }) =>
     assignment.resultText.trim() ? `${author} 的回复：${truncate(assignment.resultText.trim(), 300)}` : [],
   )
-  const verdict = unchangedVerdict(document.path, [...unfinishedOf(context, round), ...answers])
+  const verdict = failedVerdict(`交付文件保持不变：${document.path}`, [...unfinishedOf(context, round), ...answers])
   return { document, verdict: withNotes(verdict, notes), beside: left }
 }
 

@@ -61,20 +61,10 @@ export function reviewText({ judgement, path, unfinished, isDoubtful }: Reviewed
   return { ok: verdict !== 'failed', isPartial: verdict === 'partial', text }
 }
 
-export const unwrittenVerdict = (reason: string): Verdict => ({
+/** There is no new document, and nobody reviews what isn't there. */
+export const failedVerdict = (why: string, openItems: readonly string[] = []): Verdict => ({
   ok: false,
-  text: `${heading('failed')}最终交付文件未能写入：${reason}`,
-})
-
-export const nothingDoneVerdict = (reasons: readonly string[]): Verdict => ({
-  ok: false,
-  text: `${heading('failed')}没有成员交出成果。${listSection('待跟进事项：', reasons)}`,
-})
-
-/** Nothing of what was asked for has come into the last deliverable. */
-export const unchangedVerdict = (path: string, reasons: readonly string[]): Verdict => ({
-  ok: false,
-  text: `${heading('failed')}交付文件保持不变：${path}${listSection('待跟进事项：', reasons)}`,
+  text: `${heading('failed')}${why}${listSection('待跟进事项：', openItems)}`,
 })
 
 export const withNotes = ({ text, ...verdict }: Verdict, notes: readonly StepNote[] = []): Verdict => ({

@@ -231,42 +231,25 @@ function adjusted(context: TeamContext, round: TeamRound, text: string, reply: A
   if (action === 'acknowledge') return NOTED
   const taken = action === 'adjust' ? handOver(context, round, { targets, successor }) : undefined
   const isClear = action === 'adjust' && taken?.length !== 0
-  const told = passOn(context, round, {
-    correction: (isClear && correction) || text,
-    targets,
-    taken,
-    isUrgent: isClear,
-  })
+  // Nobody else need hear that a member does what another has done.
+  const told = taken?.length ? taken : meantBy(context, round, targets)
+  for (const assignment of told) {
+    const wish = (isClear && correction) || text
+    if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, wish)
+    else assignment.pendingCorrection = wish
+    if (assignment.status === 'running' && isClear) void stopTeamTask(context, assignment.taskId)
+  }
   if (told.length === 0) return NOTED
-  return isClear ? summary || NOTED : `没能确定要怎样调整，已把你的原话转告：${told.join('、')}。`
+  const names = told.map(({ memberId }) => memberName(teamOf(context, round), memberId))
+  return isClear ? summary || NOTED : `没能确定要怎样调整，已把你的原话转告：${names.join('、')}。`
 }
 
-interface Correction {
-  correction: string
-  targets: readonly string[]
-  /** What another member than before is to do. Nobody else need hear of it. */
-  taken: readonly TeamAssignment[] | undefined
-  isUrgent: boolean
-}
-
-/** Answers the names of those who have been told. */
-function passOn(
-  context: TeamContext,
-  round: TeamRound,
-  { correction, targets, taken, isUrgent }: Correction,
-): string[] {
+function meantBy(context: TeamContext, round: TeamRound, targets: readonly string[]): TeamAssignment[] {
   // The status lines give names, so the model may well answer with those.
   const named = targets.map(target => resolveMember(teamOf(context, round), target)).filter(Boolean)
   const meant = round.assignments.filter(({ memberId }) => named.length === 0 || named.includes(memberId))
   const unfinished = meant.filter(({ status }) => status === 'pending' || status === 'running')
   // Everybody is meant where nobody is named, but finished work is opened again only where nobody else could do it.
   const finished = meant.filter(({ status, contract, aborted }) => status === 'done' && !contract && !aborted)
-  const own = named.length > 0 ? [...unfinished, ...finished] : unfinished.length > 0 ? unfinished : finished
-  const told = taken?.length ? taken : own
-  for (const assignment of told) {
-    if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, correction)
-    else assignment.pendingCorrection = correction
-    if (assignment.status === 'running' && isUrgent) void stopTeamTask(context, assignment.taskId)
-  }
-  return told.map(({ memberId }) => memberName(teamOf(context, round), memberId))
+  return named.length > 0 ? [...unfinished, ...finished] : unfinished.length > 0 ? unfinished : finished
 }

@@ -28,7 +28,7 @@ export function handOver(
     const formerMembers = [...(assignment.formerMembers ?? []), assignment.memberId]
     Object.assign(assignment, { memberId: next, formerMembers, revisionRound: 0, aborted: false, _isAskedAgain: false })
   }
-  // Who has worked for others still may have something else on which they build.
+  // A former member may still have something else on which the same others build.
   const isLeft = (id: string) => round.assignments.some(({ memberId }) => memberId === id)
   for (const assignment of round.assignments) {
     const { dependsOn } = assignment
