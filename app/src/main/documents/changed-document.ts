@@ -7,6 +7,7 @@ import { askWorker, type Limits } from '../../system/workers'
 import { forExcel } from './csv-file'
 import { isCsv, isDocx } from './file-kinds'
 import type { Changed, Wanted } from './revision'
+import { isPlaceholder, SAYS_SAME } from './revision/placeholders'
 import type { Change, Outcome } from './revision/word-file'
 import type { WordFile } from './word-joining'
 
@@ -60,10 +61,11 @@ export async function changedCopy(
   }
 }
 
-/** Both have the same title, or the same first line. Of a version, that says that it isn't a mere part. */
-export function beginsAlike(one: string, other: string): boolean {
-  const beginningOf = (text: string) => /\p{L}.*/u.exec(text)?.[0].replace(/[^\p{L}\p{N}]/gu, '')
-  return beginningOf(one) === beginningOf(other)
+/** Whether a version begins as the text does, and no line of it stands for what it leaves out. Else it may be a mere part. */
+export function isOfWhole(version: string, text: string): boolean {
+  const beginningOf = (said: string) => /\p{L}.*/u.exec(said)?.[0].replace(/[^\p{L}\p{N}]/gu, '')
+  const isRemark = (line: string) => isPlaceholder(line) || (/^[\s>*#-]*[（(【[]/.test(line) && SAYS_SAME.test(line))
+  return beginningOf(version) === beginningOf(text) && !version.split('\n').some(isRemark)
 }
 
 const textIn = async (file: WordFile): Promise<string> =>

@@ -9,7 +9,7 @@ import { statOf } from '../../../system/lenient-files'
 import { bilingual } from '../../../system/user-language'
 import { replaceFileLater } from '../../../system/whole-files'
 import { type Limits, WORKER_TIMEOUT } from '../../../system/workers'
-import { beginsAlike, type ChangedCopy, changedCopy, type Outcome } from '../../documents/changed-document'
+import { type ChangedCopy, changedCopy, isOfWhole, type Outcome } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
 import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import type { Change } from '../../documents/revision/word-file'
@@ -129,7 +129,7 @@ export async function changeDocument(
 /** It begins as the document does, and is to take its place. */
 async function isWholeText(asked: Asked, path: string, { file = path, version }: Wanted): Promise<boolean> {
   const text = 'text' in version ? version.text : typeof version.file === 'string' ? await bodyOf(version.file) : ''
-  return beginsAlike(text, await bodyOf(file)) && isReplacement(asked, basename(path), text)
+  return isOfWhole(text, await bodyOf(file)) && isReplacement(asked, basename(path), text)
 }
 
 /** Then the new text can't be kept either. */

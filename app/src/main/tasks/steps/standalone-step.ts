@@ -97,7 +97,7 @@ const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report =
     step.output = withoutMarks(text, step._changesByAnswer)
   },
   reminded(reply) {
-    step._lacksFile = !/^\W{0,3}(?:不用|no\b)/i.test(reply)
+    step._lacksFile = !/^\W{0,3}(?:不(?:用|需要|必)|no\b)/i.test(reply)
   },
   resumed({ count, chars, notice }) {
     step._autoResumeCount = count

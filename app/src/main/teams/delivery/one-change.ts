@@ -1,7 +1,7 @@
 /** What one member hands in of a document that was delivered before, brought into that. */
 import { createReadStream } from 'node:fs'
 import { replaceFileLater } from '../../../system/whole-files'
-import { beginsAlike, changedCopy } from '../../documents/changed-document'
+import { changedCopy, isOfWhole } from '../../documents/changed-document'
 import { lossOf, originOf } from '../../documents/compared-versions'
 import { isDocx } from '../../documents/file-kinds'
 import { picturesIn } from '../../documents/picture-count'
@@ -48,7 +48,7 @@ export async function bringIn(
     less !== null &&
     less.kept.length + less.unplaced.length > 0 &&
     !wanted.before &&
-    beginsAlike(document.text, await readArtifactText(path))
+    isOfWhole(document.text, await readArtifactText(path))
   await using whole = isAnew ? await changedCopy(path, { version, wish: { ...wanted, isWhole: true } }) : null
   const { file: changed, changes, unplaced, kept, known } = whole ?? less ?? first
   if (changes > 0) await replaceFileLater(path, createReadStream(changed))
