@@ -275,6 +275,9 @@ export const projectOf = ({ outDir }: { outDir?: string }): string | undefined =
 export const sourcesOf = ({ attachments, _plan }: RoundCheckpoint): Attachment[] =>
   attachments.filter(({ path }) => path !== _plan?.changes?.path)
 
+/** For a round that goes on with what another has left, however often. */
+export const restOf = ({ userText }: { userText: string }): string => `继续完成：${userText.replace(/^继续完成：/, '')}`
+
 /** What it would begin anew with. */
 export const goalOf = (round: TeamRound): Goal => ({
   text: round.userText,

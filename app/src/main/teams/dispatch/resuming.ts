@@ -5,7 +5,7 @@ import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { voicesOf } from '../managers/chat'
 import { requireManager } from '../managers/records'
-import { isUnfinished, projectOf, type Sender, type TeamRound } from '../round'
+import { isUnfinished, projectOf, restOf, type Sender, type TeamRound } from '../round'
 import { type Submission, submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
 import { reportTo } from './handing-out'
@@ -40,13 +40,13 @@ export async function goOnAfterStop(
   round: TeamRound,
   sender: Sender | undefined,
 ): Promise<void> {
-  const { teamId, userText } = round
+  const { teamId } = round
   const team = findTeam(context, teamId)
   if (!team) return
   const { team: voice, manager } = voicesOf(context, groupId)
   try {
     await submit(context, teamId, {
-      text: `继续完成：${userText}`,
+      text: restOf(round),
       skipPreReview: true,
       sender,
       projectDir: projectOf(round),

@@ -3,7 +3,7 @@ import { isActive, type TeamRecord } from '../../../shared/teams'
 import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { declines, type Order } from '../orders'
-import { type Goal, goalOf, projectOf, type TeamRound } from '../round'
+import { type Goal, goalOf, projectOf, restOf, type TeamRound } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { answerOf, answerPlan, busyError, type SubmitAnswer, sayToRound, stopByWord } from './adjustment'
 import { roundsOf } from './follow-up'
@@ -59,12 +59,7 @@ const goAhead: Step = (context, team, { order, said, round }) => {
   // Rows of earlier versions say it by their status alone.
   if (!last?.isUnfinished && last?.status !== 'stopped') return undefined
   const stopped = round && rowId(round) === last.id ? round : last
-  const goal = {
-    ...said,
-    text: `继续完成：${stopped.userText.replace(/^继续完成：/, '')}`,
-    projectDir: projectOf(stopped),
-  }
-  return open(context, team.id, goal, { said })
+  return open(context, team.id, { ...said, text: restOf(stopped), projectDir: projectOf(stopped) }, { said })
 }
 
 const NEW_GOAL_WANTED = '好的。请把新任务的要求写在「新建任务：」后面发送。'
