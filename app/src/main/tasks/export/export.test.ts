@@ -107,7 +107,8 @@ open(${JSON.stringify(path)}, 'w', encoding='utf8').write(text.replace('周二',
 
 test.each([
   ['以下是会议纪要：\n\n# 会议纪要\n\n## 一、时间\n\n周二', ['会议纪要', '一、时间', '周二']],
-  ['各部门：\n\n# 时间\n\n周二\n\n# 地点\n\n三楼', ['各部门：', '时间', '周二', '地点', '三楼']],
+  ['安排如下：\n\n# 时间\n\n周二\n\n# 地点\n\n三楼', ['安排如下：', '时间', '周二', '地点', '三楼']],
+  ['各部门：\n\n# 放假通知\n\n周二放假。', ['各部门：', '放假通知', '周二放假。']],
 ])('an export begins with the document’s title, where it has one: %j', async (answer, lines) => {
   await using server = await startModelServer([[answer]])
   const { run, finish } = taskRunner({ baseURL: server.baseURL })

@@ -34,9 +34,11 @@ export async function resultTexts(task: TaskDetail): Promise<ResultText[]> {
   return [fromTitle(documentIn(answer)), ...doubtsOf(result).map(noteText)].map(text => ({ text }))
 }
 
-/** "以下是会议纪要：" leads up to the document's title, and is none of it. */
+const LEAD = /^[^\n]{0,60}(?:以下|下面|如下|这是|\b(?:here|below)\b)[^\n]{0,60}[：:][^\S\n]*\n\s*(?=(# .*))/i
+
+/** "以下是会议纪要：" leads up to the document's title, and is none of it. "各部门：" is. */
 function fromTitle(text: string): string {
-  const [before = '', title = ''] = /^[^\n]*[：:][^\S\n]*\n\s*(?=(# .*))/.exec(text) ?? []
+  const [before = '', title = ''] = LEAD.exec(text) ?? []
   const isOnly = text.split('\n').filter(line => line.startsWith('# ')).length === 1
   return title && isOnly ? text.slice(before.length) : text
 }

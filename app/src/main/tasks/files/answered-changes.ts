@@ -206,7 +206,7 @@ async function withoutTalkBehind(work: AnsweredWork, { name }: KnownDocument, an
       .at(-1)
       ?.now.split(/\n\s*\n/) ?? []
   const last = behind.at(-1)
-  const isTalk = last && (await askWhatIsMeant(work, name, last)) === 'neither'
+  const isTalk = last && answer.trimEnd().endsWith(last) && (await askWhatIsMeant(work, name, last)) === 'neither'
   return isTalk ? answer.slice(0, answer.lastIndexOf(last)) : answer
 }
 
