@@ -61,4 +61,5 @@ test.each([0, 1500])('after %d events a notice is still none of the model’s wo
 test('what a model begins anew after an interruption counts once', () => {
   const texts = ['# 方案\n\n第一段很', '# 方案\n\n第一段很长。'].map(text => deltaEvent('text-delta', text))
   expect(streamedText({ events: [texts[0]!, noticeEvent('续接'), texts[1]!] })).toBe('# 方案\n\n第一段很长。')
+  expect(streamedText({ events: [texts[1]!, noticeEvent('续接'), texts[0]!] })).toBe('# 方案\n\n第一段很长。')
 })

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { memoryCommon } from '../../../test/support/memory-common'
@@ -70,4 +70,20 @@ test('a text that a stop and a kill have broken off is whole in its file', async
     WHOLE.split('\n\n').map(line => line.replace(/^#+ /, '')),
   )
   await run.dispose()
+})
+
+test('a version that broke off between its marks gets into its document without them', async () => {
+  const signOf = ({ body }: ModelRequest) => /【交付(\d{4})/.exec(body.messages[0]!.content)![1]
+  await using server = await startModelServer(request => {
+    if (isAsked(request)) return ['change']
+    return request.index === 0
+      ? [`【交付${signOf(request)}】\n# 合同\n\n一、水泵二十台。\n\n二、三十`, { error: '额度用完' }]
+      : [`日内交货。\n【完${signOf(request)}】`]
+  })
+  const path = join(scratchDir(), '合同.md')
+  writeFileSync(path, '# 合同\n\n一、水泵十台。\n\n二、六十日内交货。')
+  const { finish } = taskRunner(server)
+  const { id } = await finish({ message: '二十台，三十日', attachments: [{ name: '合同.md', path }] })
+  await finish({ message: '继续', continueTaskId: id })
+  expect(readFileSync(path, 'utf8').trim()).toBe('# 合同\n\n一、水泵二十台。\n\n二、三十日内交货。')
 })

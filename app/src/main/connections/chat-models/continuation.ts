@@ -56,6 +56,8 @@ function joinedAnew(text: string, more: string): string | undefined {
   // Whoever goes on with a table or a list may write its head once more.
   const beginning = lines.slice(0, /[|,\t[{]/.test(lines[0]!) ? 3 : 1).join('\n')
   if (lines.length < 2 || !again.startsWith(`${beginning}\n`)) return undefined
+  // It has been interrupted again before it came as far.
+  if (before.startsWith(again.trimEnd())) return text
   const last = lines.at(-1)!
   const at = last.length < SHORTEST_REPEAT ? -1 : again.indexOf(last, before.length / 2)
   if (at >= 0) return text + again.slice(at + last.length)

@@ -195,7 +195,7 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
   const isVersion = passagesIn(answer).length === 0
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
-  const text = isVersion ? await textMeant(work, answer) : await withoutTalkBehind(work, document, answer)
+  const text = isVersion ? await textMeant(work, withoutMarks(answer)) : await withoutTalkBehind(work, document, answer)
   return workInAs(text ? meant : undefined, work, document, text)
 }
 
