@@ -28,7 +28,7 @@ import { refusedSavesNotes } from './refused-saves'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
 import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
-import { type Asked, askWhatIsMeant, isAddition, tellsOfFile } from './what-is-meant'
+import { type Asked, askWhatIsMeant, isAddition, isFileWanted, tellsOfFile } from './what-is-meant'
 
 /**
  * What `save_file` has written in a document's place, however the step has ended. Once for each step: what stays behind
@@ -158,7 +158,8 @@ async function unchangedNotes(work: AnsweredWork): Promise<StepNote[]> {
   const isNamed = (path: string) => claims.some(claim => claim.includes(basename(path)))
   // A script of its own is no result, unless it is what the answer speaks of.
   if (await hasChangedFiles(round, path => isResultFile(path) || isNamed(path))) return []
-  if (claims.length === 0 && !step._lacksFile && !(await tellsOfFile(work, answerOf(step)))) return []
+  const isMissing = step._lacksFile ? isFileWanted : tellsOfFile
+  if (claims.length === 0 && !(await isMissing(work, answerOf(step)))) return []
   const named = atHand.filter(isNamed)
   return [{ kind: 'unchanged', paths: named.length > 0 ? named : atHand }]
 }

@@ -30,8 +30,14 @@ test.each<[string, Reply[], string[], string]>([
     '已保存',
   ],
   ['says that none is wanted', ['不用。'], [], '方案如下'],
-  ['only claims it', ['已保存为 Word 文档。'], [], '方案如下\n\n⚠️ 结果核验：本步没有生成或改动文件'],
-  ['can’t be reached any more', [{ status: 401, error: 'no' }], [], '方案如下\n\n⚠️ 结果核验：本步没有生成或改动文件'],
+  ['says so in other words', ['您只是在问方法，没有要文件。', 'no'], [], '方案如下'],
+  ['only claims it', ['已保存为 Word 文档。', 'yes'], [], '方案如下\n\n⚠️ 结果核验：本步没有生成或改动文件'],
+  [
+    'can’t be reached any more',
+    Array(2).fill({ status: 401, error: 'no' }),
+    [],
+    '方案如下\n\n⚠️ 结果核验：本步没有生成或改动文件',
+  ],
 ])('a model that only answers is reminded of the file, and %s', async (_what, replies, files, output) => {
   await using server = await startModelServer(['方案如下', ...replies])
   const message = '写一份方案，保存为 Word 文档'

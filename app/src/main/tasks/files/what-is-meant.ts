@@ -76,6 +76,10 @@ export const tellsOfFile = async (asked: Asked, answer: string): Promise<boolean
     '这段回答是不是说已经生成或改好了文件？',
   )) === 'yes'
 
+/** Of an answer whose model has saved nothing. It may tell how files are saved. */
+export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
+  (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
+
 /** Of an answer that broke off. Whoever has stopped it may want another one. */
 export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
   (await ask(
