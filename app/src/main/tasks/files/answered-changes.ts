@@ -29,7 +29,7 @@ import { filesToKeep } from './earlier-files'
 import { documentNamed, type KnownDocument, knownDocuments } from './known-documents'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile } from './wanted-files'
-import { type Asked, askWhatIsMeant, isAddition, type Meant, textMeant } from './what-is-meant'
+import { type Asked, askForPart, askWhatIsMeant, type Meant, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -87,7 +87,7 @@ async function change(work: AnsweredWork, document: KnownDocument, text: string)
   const trial = await trialOf(work, document, text)
   // As its translation, which has the same numbers in it.
   const isOther = trial.quoted === 0 && trial.unplaced.length > trial.changes && linesIn(text) >= linesIn(document.text)
-  if (isOther && !(await isAddition(work, document.name, text))) return makeNew(work, [document], '', text)
+  if (isOther && (await askForPart(work, document.name, text)) !== 'add') return makeNew(work, [document], '', text)
   const isNew = isOther || isNewText(trial)
   // What somebody has saved meanwhile stays.
   const wish = (await versionAt(path)) === state ? place.wish : { words: place.wish, before }

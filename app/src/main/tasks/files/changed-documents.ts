@@ -28,7 +28,7 @@ import { refusedSavesNotes } from './refused-saves'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
 import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
-import { type Asked, askWhatIsMeant, isAddition, isFileWanted, tellsOfFile } from './what-is-meant'
+import { type Asked, askForPart, askWhatIsMeant, isFileWanted, tellsOfFile } from './what-is-meant'
 
 /**
  * What `save_file` has written in a document's place, however the step has ended. Once for each step: what stays behind
@@ -105,7 +105,7 @@ async function changeBySaved(
   let [isWhole, isMore] = [false, false]
   const isMeant = async ({ known, changes, unplaced, file }: ChangedCopy) => {
     const isShort = known + changes === 0 && unplaced.length > 0 && 2 * text.length < (await bodyOf(base)).length
-    isMore = isShort && asked !== undefined && (await isAddition(asked, basename(written), text))
+    isMore = isShort && asked !== undefined && (await askForPart(asked, basename(written), text)) === 'add'
     const isVersion = isAside || known > 0 || (changes > 0 && unplaced.length === 0)
     isWhole = isVersion && !isAside && !isDocx(written) && (await readFile(file)).equals(await readFile(written))
     return isVersion && !isWhole && !isMore

@@ -17,7 +17,7 @@ import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
 import { bodyOf, noteTemplate, noteVersion } from './versions'
-import { type Asked, isReplacement, isToGo } from './what-is-meant'
+import { type Asked, askForPart, isToGo } from './what-is-meant'
 
 /** What the work on a step's documents needs. */
 export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
@@ -129,7 +129,7 @@ export async function changeDocument(
 /** It begins as the document does, and is to take its place. */
 async function isWholeText(asked: Asked, path: string, { file = path, version }: Wanted): Promise<boolean> {
   const text = 'text' in version ? version.text : typeof version.file === 'string' ? await bodyOf(version.file) : ''
-  return isOfWhole(text, await bodyOf(file)) && isReplacement(asked, basename(path), text)
+  return isOfWhole(text, await bodyOf(file)) && (await askForPart(asked, basename(path), text)) === 'replace'
 }
 
 /** Then the new text can't be kept either. */

@@ -43,16 +43,9 @@ const PART: Choice<'add' | 'replace' | 'neither'> = {
   },
 }
 
-const askForPart = (asked: Asked, name: string, text: string) =>
+/** Of a text that has little of the document, or lacks much of it. */
+export const askForPart = (asked: Asked, name: string, text: string) =>
   ask(asked, PART, '你只判断一段文字是补充文件，还是代替全文。', text, `这段文字应该怎么写进《${name}》？`)
-
-/** Of a short text that was saved over a long one, and has nothing of it. */
-export const isAddition = async (asked: Asked, name: string, text: string): Promise<boolean> =>
-  (await askForPart(asked, name, text)) === 'add'
-
-/** Of one that lacks much, and has new lines without a place. */
-export const isReplacement = async (asked: Asked, name: string, text: string): Promise<boolean> =>
-  (await askForPart(asked, name, text)) === 'replace'
 
 const YES: Choice<'yes' | 'no'> = { field: 'answer|选择|回答', words: YES_OR_NO }
 
