@@ -1,5 +1,4 @@
 /** A step on a chat model that the platform calls itself: what it can act with, and what it keeps of the model's work. */
-
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { withoutMarks } from '../../../shared/handed-in'
 import { runModel } from '../../model-loop'
