@@ -25,8 +25,8 @@ export async function measureTwoRoads(): Promise<Figure[]> {
   const sent = { tokens: 0 }
   await using provider = await startModelServer(({ body: { messages, tools = [] } }) => {
     sent.tokens += estimateTokens(JSON.stringify([messages, tools]))
-    const isFirst = messages.at(-1)!.role === 'user'
-    const saves = isFirst && JSON.stringify(messages).includes('存成')
+    const { role, content } = messages.at(-1)!
+    const saves = role === 'user' && content.includes('存成文件')
     return { pieces: saves ? callTools(['save_file', { path: 'a.md', content: '甲' }]) : ANSWER, everyMs: 2 }
   })
   await using application = await benchApplication({ settings: { autoStartBackend: true } })
