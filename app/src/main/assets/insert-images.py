@@ -70,8 +70,7 @@ def read_marks(path):
 
 
 def number_of(path, known):
-    """Of the picture's mark. Where nobody has told it, as of one that has come since, the name may, unless another is known to
-    belong there."""
+    """Of the picture's mark. Where nobody has told it, the name may, unless another picture is known to belong there."""
     name = os.path.basename(path)
     if name in known['pictures']:
         return count_of(known['pictures'][name])
