@@ -203,12 +203,12 @@ describe('shipped skills', () => {
     expect(skills.syncSystemSkills()).toMatchObject({ synced: 0, updated: 0 })
 
     writeFiles(shipped, {
-      'core/SKILL.md': skillText('core', 'version 2'),
-      'extra/SKILL.md': skillText('extra', 'version 2'),
+      'core/SKILL.md': skillText('core', 'version 10'),
+      'extra/SKILL.md': skillText('extra', 'version 10'),
     })
     const { synced, updated, registry } = skills.syncSystemSkills()
     expect([synced, updated]).toEqual([0, 1])
-    expect(descriptions(registry)).toEqual({ core: 'version 2', extra: 'version 1' })
+    expect(descriptions(registry)).toEqual({ core: 'version 10', extra: 'version 1' })
     expect(named('core')).toMatchObject({ id, enabled: false })
     expect(readdirSync(disabled)).toEqual(['core'])
     const [backup] = readdirSync(backups)
@@ -309,11 +309,11 @@ test("a package's skills become system skills beside the user's own, and come ag
     symlinkSync(target, join(packed, 'a', name))
   }
   skills.toggle(named('b')!.id)
-  importWith('version 2')
+  importWith('version 10')
   expect(named('a')).toEqual(own)
-  expect(named('a-2')).toMatchObject({ description: 'version 2', protected: true, thirdParty: true })
+  expect(named('a-2')).toMatchObject({ description: 'version 10', protected: true, thirdParty: true })
   expect(readdirSync(join(enabled, 'a-2')).sort()).toEqual(['SKILL.md', 'also'])
-  expect(named('b')).toMatchObject({ description: 'version 2', enabled: false })
+  expect(named('b')).toMatchObject({ description: 'version 10', enabled: false })
   expect(named('core')).toMatchObject({ description: 'built in', protected: true, thirdParty: true })
   expect(named('empty')).toBeUndefined()
   expect(skills.idsInPackages().get('a')).toBe(named('a-2')!.id)
@@ -328,8 +328,8 @@ test('a skill that cannot be copied whole is not copied at all', async () => {
   skills.syncSystemSkills()
   const before = readdirSync(enabled, { recursive: true })
 
-  writeFiles(packed, { 'a/SKILL.md': skillText('a', 'version 2'), 'a/scripts/2.py': '' })
-  writeFiles(shipped, { 'core/SKILL.md': skillText('core', 'version 2'), 'new/SKILL.md': skillText('new') })
+  writeFiles(packed, { 'a/SKILL.md': skillText('a', 'version 10'), 'a/scripts/2.py': '' })
+  writeFiles(shipped, { 'core/SKILL.md': skillText('core', 'version 10'), 'new/SKILL.md': skillText('new') })
   // Nobody can read a socket, as a file on a server that has dropped out.
   for (const folder of [join(packed, 'a', 'scripts'), join(shipped, 'core'), join(shipped, 'new')]) {
     const socket = createServer().listen(join(folder, '3.py'))

@@ -197,6 +197,8 @@ test("a switch holds though tool.json can't be replaced, and an edit by hand cou
   expect(readFileSync(manifest, 'utf8')).toBe(old)
   expect(restart().get(id)?.enabled).toBe(false)
   writeFileSync(manifest, old)
+  // A file's time may lie some milliseconds behind the clock.
+  utimesSync(manifest, new Date(), new Date(Date.now() + 1000))
   expect(restart().get(id)?.enabled).toBe(true)
 })
 
