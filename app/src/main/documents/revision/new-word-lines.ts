@@ -132,7 +132,8 @@ function countedLike(label: string, other: string): string {
 
 /** The paragraph's look, and that of most of its text. */
 export function paragraphFrom(source: string, text: string): string {
-  const properties = childIn(source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
+  // Of several that are one, the last has their look.
+  const properties = childIn(elementsIn(source).at(-1)!.source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
   const [longest] = segmentsOf(source)
     .filter(({ isText }) => isText)
     .sort((one, other) => other.text.length - one.text.length)

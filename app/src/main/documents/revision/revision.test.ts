@@ -705,6 +705,7 @@ const BOXES = ['合格', '不合格'].map(
     `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${at}"/></w14:checkbox></w:sdtPr><w:sdtContent>${run(at ? '☑' : '☐')}</w:sdtContent></w:sdt>${run(text)}`,
 )
 const LOOK = '<w:rPr><w:sz w:val="32"/></w:rPr>'
+const WITHOUT_END = '<w:pPr><w:rPr><w:del w:id="7" w:author="a"/></w:rPr></w:pPr>'
 
 /** What stands in a cell that is merged into the one above it is never seen, and neither is hidden text. */
 test.each([
@@ -728,6 +729,15 @@ test.each([
     paragraph(run('第一段说明。', LOOK), run('这里请法务部门仔细确认一下', '<w:rPr><w:vanish/></w:rPr>')),
     '第一段说明。\n\n新加的一段。',
     (xml: string) => xml + paragraph(run('新加的一段。', LOOK)),
+  ],
+  [
+    'a paragraph whose end was deleted, so that the next one belongs to it',
+    paragraph(run('滤网每周清洗。')) +
+      paragraph(WITHOUT_END, run('水箱每季度清洗。')) +
+      paragraph() +
+      paragraph(run('手柄每天清洗。')),
+    '滤网每周清洗。\n\n水箱每月清洗。\n\n手柄每天清洗。',
+    (xml: string) => xml.replace('季度', '月'),
   ],
 ])('%s', async (_what, body, text, wanted) => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), body)

@@ -94,4 +94,6 @@ export function lineOf(blocks: Block[], notes: Note[] = []): string {
     .replace(/(?<!\s)\s*[\t\n]\s*/g, ' ')
 }
 
-export const paragraphText = ({ number, runs }: Paragraph): string => number + textOfRuns(runs, number)
+/** A break before the text only begins a new page or line, and its number stands behind that. */
+export const paragraphText = ({ number, runs }: Paragraph): string =>
+  number + textOfRuns(runs, number).replace(/^\s*\n/, '')

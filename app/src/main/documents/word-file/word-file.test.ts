@@ -98,7 +98,8 @@ test('counts the numbers of lists as Word does', async () => {
     inList('预付', 1),
     inList('尾款', 1),
     removed,
-    inList('违约', 0),
+    // It begins a new page.
+    inList('违约', 0).replace('<w:r>', '<w:r><w:br w:type="page"/></w:r>$&'),
     inList('逾期', 1),
     inList('附则', 0, 2),
     inList('生效', 0, 1),
