@@ -4,7 +4,7 @@ import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table } from '../word-writer'
 import type { NewLine, Piece } from './body'
 import { type Line, numberAt } from './lines'
-import { escaped, segmentsOf } from './paragraph-words'
+import { escaped, segmentsOf, wordsIn } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
 
 /** How pages end there, who has changed the paragraph, and whether it is hidden. */
@@ -45,9 +45,7 @@ const HOLDS_MORE =
 function withLooks(line: NewLine): NewLine | undefined {
   if (HOLDS_MORE.test(line.source!)) return undefined
   const words = runsIn(line.source!).map(run => ({
-    text: segmentsOf(run)
-      .map(({ text }) => text)
-      .join(''),
+    text: wordsIn(run),
     isBold: /<w:b(?:\/|\s(?![^<>]*(?:"0"|"false")))/.test(childIn(run, 'w:rPr')),
   }))
   const isMixed = words.some(({ isBold }) => isBold) && !words.every(({ isBold, text }) => isBold || !text.trim())

@@ -5,7 +5,7 @@
 import type { NewPackage } from '../word-joining/new-package'
 import type { PartText } from '../word-joining/part-text'
 import type { Changed } from './body'
-import { escaped, segmentsOf, withWords } from './paragraph-words'
+import { escaped, withWords, wordsIn } from './paragraph-words'
 import { type Passage, passagesIn } from './passage-forms'
 
 const LABEL = /^【页[眉脚]】/
@@ -35,7 +35,7 @@ export async function withPageEdges(
   if (outcome.unplaced.length + lines.length === 0) return outcome
   const headers = await file.texts('header')
   const edges = [...headers, ...(await file.texts('footer'))]
-  const linesIn = ({ content }: PartText) => partsOf(content).flatMap(part => textOf(part).trim() || [])
+  const linesIn = ({ content }: PartText) => partsOf(content).flatMap(part => wordsIn(part).trim() || [])
   const passages = passagesIn(version)
   const isNew = (line: string) => !bare(edges.flatMap(linesIn).join('')).includes(bare(wordsOf(line)))
   /** Of several lines, nobody can tell which one is meant. */
@@ -50,7 +50,7 @@ export async function withPageEdges(
   const placed = new Set<Passage>()
   const changed = (paragraph: string): string =>
     wanted.reduce((source, passage) => {
-      const said = textOf(source)
+      const said = wordsIn(source)
       const now = passage.old && said.replace(wordsOf(passage.old), () => wordsOf(passage.now))
       const reworded = now && now !== said ? withWords(source, said, now) : undefined
       if (reworded !== undefined) placed.add(passage)
@@ -70,8 +70,3 @@ function isQuotedFrom({ old, now }: Passage, body: string, { unplaced }: Outcome
 
 /** Each paragraph apart, and what stands before it. */
 const partsOf = (content: string): string[] => content.split(/(?=<w:p[ >])|(?<=<\/w:p>)/)
-
-const textOf = (paragraph: string): string =>
-  segmentsOf(paragraph)
-    .map(({ text }) => text)
-    .join('')

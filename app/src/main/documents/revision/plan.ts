@@ -23,6 +23,7 @@ export function planOf(lines: readonly Line[], version: readonly Line[], wish: W
     unplaced: [],
     known: both.known,
     kept: [],
+    isOfWords: wish.isOfWords,
   }
   if (wish.isWhole) return planOfWhole(both, wish, plan)
   if (both.matches.size === 0) matchAlone(both, wish, plan)

@@ -78,7 +78,9 @@ function pairOff(both: Compared, gone: readonly number[], come: readonly number[
 /** `missing` are the lines that the version lacks between others that it has, place by place. */
 export function removeLines(both: Compared, wish: Wish, plan: Plan, missing: readonly (readonly number[])[]): void {
   if (wish.isOnly) {
-    for (const own of both.lines.keys()) if (!both.placeOf.has(own)) plan.removed.add(own)
+    // Pictures and notes stay with the line before them.
+    for (const [own, { isFixed }] of both.lines.entries())
+      if (isFixed ? plan.removed.has(own - 1) : !both.placeOf.has(own)) plan.removed.add(own)
     return
   }
   removeMissing(both, wish, plan, missing)

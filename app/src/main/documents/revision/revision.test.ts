@@ -746,6 +746,31 @@ test.each([
   expect(strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)).toContain(wanted(body))
 })
 
+const BESIDE = paragraph(run('水箱在背面，见图。'), PICTURE)
+const ROW = table(['手柄', '']).replace(/<w:t [^<]*<\/w:t><\/w:r>(?=<\/w:p><\/w:tc><\/w:tr>)/, `</w:r>${PICTURE}`)
+const MACHINE = [
+  heading('一、外形'),
+  BESIDE,
+  ROW,
+  paragraph(PICTURE),
+  heading('二、清洗'),
+  paragraph(run('每天清洗。')),
+]
+
+/** The version has no pictures in it, as a text never has. */
+test.each([
+  ['精简一半', '一、外形\n\n二、清洗\n\n每天清洗。', 3, '一、外形二、清洗每天清洗。'],
+  ['只保留第一章', '一、外形\n\n水箱在背面，见图。\n\n手柄', 3, '一、外形水箱在背面，见图。手柄'],
+  ['删掉“外形”一章', '二、清洗\n\n每天清洗。', 0, '二、清洗每天清洗。'],
+  ['“水箱在背面”那段删掉', '一、外形\n\n手柄\n\n二、清洗\n\n每天清洗。', 2, '一、外形手柄二、清洗每天清洗。'],
+])('pictures go only where somebody wants them gone: %s', async (wish, text, pictures, left) => {
+  const file = writeWordXml(join(scratchDir(), 'old.docx'), MACHINE.join(''), parts)
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish })) pieces.push(piece)
+  const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  expect([xml.split('<w:drawing>').length - 1, xml.replace(/<[^<>]*>/g, '').trim()]).toEqual([pictures, left])
+})
+
 test('rows whose cells are merged stay in their order, and that is told', async () => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), MERGED)
   const text = '| 销售部 | 李强 | 92 |\n|---|---|---|\n| 销售部 | 王芳 | 81 |'
