@@ -51,28 +51,51 @@ test.each([
     'stop',
     'abort the run / please stop the round / stop working on this / Cancel this task, please / ' +
       "stop the run / stop working / cancel the run / abort / halt / pause / don't continue / " +
-      "don't run it / hold on",
+      "don't run it / hold on / Hold off for now / hang on / wait / Wait a moment, please / wait a minute / " +
+      "do not continue / don't go on / that's enough / enough / never mind / forget it / Forget about it / " +
+      "Stop here / Let's stop here / stop for now / Stop the team / You can stop now / ok stop / " +
+      'Stop, stop, stop! / stop stop stop / stop writing / quit / call it off',
   ],
   [
     'progress',
     'how far are you? / How is the report going? / Are you done yet? / Hi, how is the progress? / ' +
       "How long will it take? / what's the status / status report / progress / progress report / " +
       "any progress / any news / any updates / how's the progress / how's the report going / " +
-      'is it done / how much longer',
+      'is it done / how much longer / What is the current status? / status update / any update? / ' +
+      "give me an update / how far along are you? / where are we? / what are you doing? / what's happening / " +
+      'are you finished? / are you ready? / Is the report ready yet? / is the report finished? / ' +
+      'When will the report be done? / when will it be ready?',
   ],
   [
     'accept',
     'ok, go ahead with the plan / go ahead / Yes, go ahead / "Run as is" / okay / sure / fine / ' +
       'confirm the plan / confirmed / approved / agreed / ok go ahead / looks good / sounds good / ' +
-      'all good / do it / run it / start / proceed',
+      'all good / do it / run it / start / proceed / yeah / yep / yup / Great! / perfect / good / very good / ' +
+      "all right / alright / approve / I approve / I agree / that's fine / fine by me / fine with me / " +
+      'Looks good to me / looks fine / looks great / Looks great, go ahead / The plan looks good / LGTM / ' +
+      'the plan is fine / the plan is good / good plan / that works for me / go for it / execute / ' +
+      "as planned / Let's do it / start working / no changes / no objections",
   ],
-  ['resume', 'Continue where you left off / go on / carry on / keep going'],
-  ['new', 'new task / start over / start again / start from scratch'],
+  [
+    'resume',
+    'Continue where you left off / go on / carry on / keep going / ok go on / Please continue with the task / ' +
+      "Let's go on / You can continue / continue working / continue writing / go on working / carry on working / " +
+      'pick up where you left off / keep working / finish it / Finish the rest',
+  ],
+  [
+    'new',
+    'new task / start over / start again / start from scratch / Start a new task / start all over / ' +
+      "start afresh / start from the beginning / begin again / restart / Let's start over",
+  ],
   [
     undefined,
     'Highlight the status / Where is the report / how long is chapter two / yes but blue / ' +
       'continue with chapter three / stop-loss rules / describe the bus stop / ' +
       'Stop sign installation guide / Write a resume for an electrician / ' +
+      'Looks good but change the title / ok computer review / Start the letter with Dear Sir / ' +
+      "Finish chapter two / Don't stop / hold the line drawings / Wait time analysis / is it good? / " +
+      'Great expectations summary / update the table / restart plan for the pump / make it shorter / ' +
+      'let somebody else do it / Good, but make it shorter / approved suppliers list / not yet / ' +
       'Resume and cover letter for Anna / Continue education plan / progress report for the bridge',
   ],
 ])('%s: %s', (order, texts) => {
