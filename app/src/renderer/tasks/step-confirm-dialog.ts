@@ -18,6 +18,7 @@ import {
   toast,
   verbatim,
 } from '../common'
+import { toldLine } from './panel/parts'
 
 type Attached = Extract<AttachAnswer, { ok: true }>
 
@@ -97,12 +98,6 @@ function outcomeOf({ wasCreated, changed, before, after }: StepFileCheck): strin
   return '主载体文件未被修改——若本步任务本就不修改主载体（如只收集图片/查资料），属正常，点「继续下一步」即可'
 }
 
-/** Remarks on the step's documents name these, and are the platform's as a whole. */
-function tipLine(line: string, index: number): Markup {
-  const remark = __i18n.translateRemarks(line)
-  return html`${index > 0 && '\n'}${remark === line ? line : verbatim(remark)}`
-}
-
 function body(taskId: string, check: StepFileCheck): Markup {
   const { changed, tip } = check
   const label = stepLabel(check)
@@ -112,7 +107,7 @@ function body(taskId: string, check: StepFileCheck): Markup {
       <p class="headline">${changed ? '✅' : '⚠️'} ${label && html`${label} 已完成，`}主载体文件：${outcomeOf(check)}</p>
       <p class="hint">所属任务：${taskLabel(taskId, 40)}${running > 1 && `\u3000｜\u3000当前共 ${running} 个任务并行执行中（本弹窗只影响本任务）`}</p>
       <dl class="file-facts"></dl>
-      ${tip && html`<p class="notice tip ${!changed && 'warn'}">${tip.split('\n').map(tipLine)}</p>`}
+      ${tip && html`<p class="notice tip ${!changed && 'warn'}">${tip.split('\n').map(toldLine)}</p>`}
       <div class="attached"></div>
       <div class="hint">
         <p>请打开该文件确认内容是否符合预期：</p>

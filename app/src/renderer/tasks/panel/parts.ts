@@ -28,7 +28,14 @@ export const said = (text: string | Markup, look = ''): Markup =>
   html`<div class="said ${look}" translate="no">${text}</div>`
 
 /** What the system itself says of a task, such as why it failed. */
-export const told = (text: string, look = ''): Markup => html`<div class="said ${look}">${text}</div>`
+export const told = (text: string, look = ''): Markup =>
+  html`<div class="said ${look}">${text.split('\n').map(toldLine)}</div>`
+
+/** Remarks on a step's documents name these, and are the platform's as a whole. */
+export function toldLine(line: string, index: number): Markup {
+  const remark = __i18n.translateRemarks(line)
+  return html`${index > 0 && '\n'}${remark === line ? line : verbatim(remark)}`
+}
 
 export const statusBadge = (status: TaskStatus, text = taskStatusText(status)): Markup =>
   html`<span class="badge ${statusColor(status)}">${text}</span>`

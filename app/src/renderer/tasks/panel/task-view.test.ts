@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { chineseLeft } from '../../../../test/support/chinese-left'
 import { openPage, type PageWindow } from '../../../../test/support/page-window'
 import { detailOf, stepOf, summaryOf } from '../../../../test/support/tasks'
-import type { StepEvent, TaskDetail, TaskEvent } from '../../../shared/tasks'
+import type { StepEvent, StepFileCheck, TaskDetail, TaskEvent } from '../../../shared/tasks'
 
 const refused = { success: false, message: '文件必须保存到任务输出目录' }
 const event = (type: string, data: object): StepEvent => ({ type, data, time: 1 })
@@ -245,4 +245,14 @@ test('in English the panel is English, but for what belongs to the user', async 
   await look('[data-tab=tasks]', '[data-do=manage]', '[data-do=all]', '#task-manage-bar [data-do=delete]')
   await page.keyboard.press('Enter')
   await page.locator('.toast', { hasText: 'Tasks deleted: 0; not deleted: 2' }).waitFor()
+})
+
+test('in English a running step tells in English what became of the main document', async () => {
+  const { page, push } = await openTasks([detailOf('a', { status: 'running', steps: [] })], { lang: 'en' })
+  await page.click('[data-id=a]')
+  const tip =
+    '（说明：没能确定这段回答是不是要写进文件，因此没有改动 /标书.docx；需要时请点「🔄 续接修改」，再说“写进文件”或“另存一份”）'
+  await push('task', { taskId: 'a', stepIndex: 0, stepStart: { agentName: '写手', modelLabel: 'glm' } })
+  await push('task', { taskId: 'a', stepIndex: 0, stepFileCheck: { name: '标书.docx', tip } as StepFileCheck })
+  await expect.poll(() => page.innerText('#process-body')).toContain('so these are as they were: /标书.docx.')
 })
