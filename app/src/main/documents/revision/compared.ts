@@ -1,7 +1,7 @@
 /** A text beside a new version of it: which lines are the same ones, and what the version lacks or has anew. */
 import { ALIKE, type Matches, matchLines, worthIn } from './alignment'
 import { isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
-import { isPlaceholder, maybePlaceholder } from './placeholders'
+import { isPlaceholder, maybeInBrackets, maybePlaceholder } from './placeholders'
 import { isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
 import type { Wish } from './wish'
 
@@ -42,9 +42,8 @@ export class Compared {
     this.quoted = _wish.quotedIn(this.old)
     const words = new Set(this.old.map(line => line.words))
     const places = [...version.keys()]
-    const placeholders = new Set(
-      places.filter(at => maybePlaceholder(version[at]!.text) && !words.has(this.new[at]!.words)),
-    )
+    const maybe = ({ text }: Line) => maybePlaceholder(text) || maybeInBrackets(text)
+    const placeholders = new Set(places.filter(at => maybe(version[at]!) && !words.has(this.new[at]!.words)))
     this.placeholders = placeholders
     const said = places.filter(at => this.says(at))
     const spoken = said.map(at => this.new[at]!)

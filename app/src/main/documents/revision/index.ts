@@ -47,7 +47,7 @@ export function bodyWithAnswer(body: Body, answer: string, wish: Wanted, read = 
   const old = linesOf(body)
   const text = textOf(old)
   // A text may show changes itself.
-  const passages = hasAskedPassages(answer) || passagesIn(text).length === 0 ? passagesIn(answer) : []
+  const passages = hasAskedPassages(answer) || passagesIn(text).length === 0 ? passagesIn(answer, text) : []
   if (passages.length === 0) {
     const written = text.includes('~~') ? answer : withoutStruck(answer)
     const version = lastAttempt(withoutRemarks(asInText(read(documentIn(written)), old), old, wordsOf(wish)), old)

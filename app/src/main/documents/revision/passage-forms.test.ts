@@ -19,6 +19,15 @@ test.each([
   ],
   ['half quotations', '【原文】30天\n【改为】45天\n【原文】1%\n【改为】3%'],
   ['English labels', `Original: ${PAYMENT}\nRevised: ${LATER}\n\nOriginal: ${PENALTY}\nRevised: ${MORE}`],
+  [
+    'labels of its own, with a title above each pair',
+    `**Clause 2 (payment)**\nCurrent: ${PAYMENT}\nUpdated: ${LATER}\n\n**Clause 3 (penalty)**\nCurrent: ${PENALTY}\nUpdated: ${MORE}`,
+  ],
+  [
+    'quotations between old and new',
+    `1. 付款\n   From: "${PAYMENT}"\n   To: "${LATER}"\n\n2. 违约\n   From: "${PENALTY}"\n   To: "${MORE}"`,
+  ],
+  ['titles with numbers', `修改一\n原文：${PAYMENT}\n修改后：${LATER}\n\n修改二\n原文：${PENALTY}\n修改后：${MORE}`],
   ['labels in one line', `[Original] ${PAYMENT} / [Revised] ${LATER}\n[Original] ${PENALTY} / [Revised] ${MORE}`],
   ['a table', `| 序号 | 原条款 | 修改后 |\n|---|---|---|\n| 1 | ${PAYMENT} | ${LATER} |\n| 2 | ${PENALTY} | ${MORE} |`],
   ['records', `\`\`\`json\n${JSON.stringify({ changes: records }, null, 2)}\n\`\`\``],
@@ -47,4 +56,22 @@ test('a table of changes in the text itself is text', () => {
 test('a part of a figure is another figure, and what no pair finds is told', () => {
   const text = '运输量为100吨，误差1.1%。\n'
   expect(changedText(text, '【原文】1%\n【改为】3%', '损耗率改成3%')).toMatchObject({ content: text, unplaced: ['3%'] })
+})
+
+test('labels that stand beside each other in a new version are text', () => {
+  const text = '租赁合同\n\n2026年3月3日\n\n每月租金9000元，每季度付一次。\n'
+  const version = text.replace('2026年3月3日', '起租日：2026年3月3日\n\n到期日：2027年3月3日')
+  expect(changedText(text, version, '写明起租日和到期日').content).toBe(version)
+})
+
+test.each([
+  '（合同其余条款不变）',
+  '(The rest of the agreement remains unchanged.)',
+  'All other clauses remain the same.',
+])('whoever leaves out the rest may say so in any words: %s', rest => {
+  const text = '第一条 付款\n\n甲方在30天内付款。\n\n第二条 交货\n\n6月到货。\n\n第三条 期限\n\n合同期24个月。\n'
+  const answer = `第一条 付款\n\n甲方在45天内付款。\n\n${rest}`
+  expect(changedText(text, answer, '付款期限改为45天').content).toBe(text.replace('30', '45'))
+  const whole = text.replace('30', '45').replace('第三条', '（价格不变。）\n\n第三条')
+  expect(changedText(text, whole, '付款期限改为45天，注明价格').content).toBe(whole)
 })

@@ -4,6 +4,8 @@
  */
 import { cellsOf, isTableRule } from '../markdown-table'
 import { isClosing } from '../remarks'
+import { ALIKE } from './alignment'
+import { likeness, spokenOf } from './lines'
 
 export interface Passage {
   old: string
@@ -41,8 +43,10 @@ export const hasAskedPassages = (answer: string): boolean => answer.includes(OLD
 /** What stands before the first one. */
 export const beforePassages = (answer: string): string => answer.split(OLD_LABEL)[0]!
 
-export function passagesIn(answer: string): Passage[] {
-  const found = [labelledPassages, passagesInRecords, passagesInTable, passagesInDiff]
+/** Labels that nobody knows are told by the text that is changed. */
+export function passagesIn(answer: string, text = ''): Passage[] {
+  const withOwnLabels = (said: string) => labelledPassages(said, ...(ownLabels(said, text) ?? []))
+  const found = [labelledPassages, passagesInRecords, passagesInTable, passagesInDiff, ...(text ? [withOwnLabels] : [])]
   for (const read of found) {
     const passages = read(answer)
     if (passages.length > 0) return passages
@@ -50,19 +54,50 @@ export function passagesIn(answer: string): Passage[] {
   return []
 }
 
-function labelledPassages(answer: string): Passage[] {
+const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[\s*_]*[：:](.*\S.*)$/u
+
+/**
+ * "Current: …" and "Updated: …": what stands behind the first is in the text, though not behind a label, and the second
+ * has it reworded. Whoever writes the text anew has other sentences of it, too.
+ */
+function ownLabels(answer: string, text: string): [old: RegExp, now: RegExp] | undefined {
+  const bare = (words: string) => words.replace(/[^\p{L}\p{N}]/gu, '')
+  const known = bare(text)
+  const isThere = (...words: string[]) => known.includes(bare(words.join('')))
+  const lines = answer.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
+  const entries = lines.map(line => LABELLED.exec(line))
+  if (lines.some((line, at) => !entries[at] && /[.;。；]\s*$/.test(line) && isThere(line))) return undefined
+  for (const [at, entry] of entries.entries()) {
+    const [, label = '', old = ''] = entry ?? []
+    const [, other = '', now = ''] = entries[at + 1] ?? []
+    if (!other || other === label || !isThere(old) || isThere(label, old) || isThere(now)) continue
+    if (likeness(spokenOf({ text: old, level: 0 }), spokenOf({ text: now, level: 0 })) >= ALIKE)
+      return [new RegExp(labelled(label), 'im'), new RegExp(labelled(other), 'im')]
+  }
+  return undefined
+}
+
+function labelledPassages(answer: string, oldLabel = OLD_LABEL, nowLabel = NOW_LABEL): Passage[] {
   const [said = ''] = answer.split(END)
-  const passages = said
-    .split(OLD_LABEL)
-    .slice(1)
-    .flatMap(pair => {
-      const [old = '', now] = pair.split(NOW_LABEL).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
-      return now === undefined ? [] : passageOf(old, now)
-    })
+  const [before = '', ...pairs] = said.split(oldLabel)
+  const head = headAtEnd(before)
+  const passages = pairs.flatMap((pair, at) => {
+    const [old = '', now] = pair.split(nowLabel).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
+    if (now === undefined) return []
+    // Of the next pair.
+    const next =
+      at < pairs.length - 1 && head !== undefined && headAtEnd(pair) === head ? now.replace(/\n.*$/, '').trimEnd() : now
+    return passageOf(old, next)
+  })
   const last = passages.at(-1)
   if (last) last.now = withoutTalk(last.now)
   return passages
 }
+
+const TITLE =
+  /^(?:#+ |\*\*(?=.*\*\*$)|(?=\d{1,2}[.)、](?!\d))|[^\d一二三四五六七八九十]{1,10}(?=[\d一二三四五六七八九十]))/
+/** What kind of title stands there last: many put one above each pair. */
+const headAtEnd = (text: string): string | undefined => TITLE.exec(text.trim().split('\n').at(-1)!)?.[0]
 
 const passageOf = (old: string, now: string): Passage[] =>
   old ? [{ old, now: GONE.test(now) ? '' : withoutAccount(now, old) }] : []

@@ -20,10 +20,10 @@ const AROUND = '保持|维持|全部|所有|一律|[的各至到及和与同均�
 /** The longer of two words that begin alike comes first. */
 const CHINESE = new RegExp(`${PLACE}|${SAME}|${KIND}|${AROUND}`, 'g')
 const ENGLISH = new Set(
-  `a above all and are as before below brevity changes code content continues definitions document else everything
+  `a above all and are as before below brevity changes clause clauses code content continues definitions document else everything
   existing file following for from function functions here identical imports in is it kept left lines logic md methods no
-  of omitted original other others part previous remain remainder remaining remains rest same script section sections see
-  skill stay stays step steps text the this to unchanged unmodified untouched version with`.split(/\s+/),
+  of omitted original other others paragraph paragraphs part previous provisions remain remainder remaining remains rest same script section sections see
+  skill stay stays step steps terms text the this to unchanged unmodified untouched version with`.split(/\s+/),
 )
 /** Also in a line that names what stays: "load 沿用原版". */
 export const SAYS_SAME = new RegExp(
@@ -46,6 +46,10 @@ export const maybePlaceholder = (line: string): boolean =>
 /** Nobody begins a clause with dots or puts it in brackets. */
 export const isPlaceholder = (line: string): boolean =>
   /^[\s>*#-]*(?:…|\.{3}|[（(【[<])/.test(line) && maybePlaceholder(line)
+
+/** "（合同其余条款不变）" says what else there is. It may be a note, unless the text lacks something. */
+export const maybeInBrackets = (line: string): boolean =>
+  line.length <= LONGEST && /^[\s>*#-]*[（(【[].*(?:不变|\bunchanged\b|\bthe same\b|\bno changes?\b)/i.test(line)
 
 const OF_PARTS = new RegExp(`${PARTS}|\\b(?:steps?|sections?|contents?|text|skill|workflow|rest of the file)\\b`, 'i')
 const OF_OLD = new RegExp(`${OLD}|\\b(?:existing|previous|original|current|remaining|remainder|rest|keep|kept)\\b`, 'i')

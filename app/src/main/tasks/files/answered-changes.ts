@@ -193,16 +193,16 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   // A letter may quote two versions of a clause in this form.
   setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
-  const isVersion = passagesIn(answer).length === 0
+  const isVersion = passagesIn(answer, document.text).length === 0
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
   const text = isVersion ? await textMeant(work, withoutMarks(answer)) : await withoutTalkBehind(work, document, answer)
   return workInAs(text ? meant : undefined, work, document, text)
 }
 
 /** Whoever doesn't close the last pair may offer more help behind it, in any words. */
-async function withoutTalkBehind(work: AnsweredWork, { name }: KnownDocument, answer: string): Promise<string> {
+async function withoutTalkBehind(work: AnsweredWork, { name, text }: KnownDocument, answer: string): Promise<string> {
   const [, ...behind] =
-    passagesIn(answer)
+    passagesIn(answer, text)
       .at(-1)
       ?.now.split(/\n\s*\n/) ?? []
   const last = behind.at(-1)
