@@ -75,7 +75,7 @@ function byFile(documents: readonly KnownDocument[], handedIn: readonly HandedIn
 function lastMeant(texts: readonly string[]): string {
   const last = texts.at(-1)!
   if (passagesIn(last).length === 0) return last
-  const passages = texts.flatMap(passagesIn)
+  const passages = texts.flatMap(each => passagesIn(each))
   const meant = new Map(passages.map(({ old, now }) => [old, now]))
   if (texts.length === 1 && meant.size === passages.length) return last
   return Array.from(meant, ([old, now]) => passageAsked({ old, now })).join('\n')
