@@ -37,6 +37,7 @@ test.each<[MessageKind, string, string]>([
     '成果汇报：保存\n备注：取消\n\n📎 产出文件：a.md、删除.md',
     'Result: 保存\n备注：取消\n\n📎 Files: a.md, 删除.md',
   ],
+  ['system', '待跟进事项：\n1. 保存 未完成（stopped）', 'Open items:\n1. 保存 was stopped'],
   ['inspect', '答：保存\n已用 3秒。', 'Answer: 保存\n已用 3秒。'],
   ['system', '契约已达纠偏上限（1 次），本轮停止。', 'The contract has reached the limit of 1 redo. The round stops.'],
   [

@@ -21,6 +21,15 @@ const fallbackMerge: Forms = [
     '如需润色/补章/排版，直接发「继续润色并重新排版」即可按此稿继续。',
     'To have this draft polished, extended or laid out, just send a message saying so.',
   ],
+  ['待跟进事项：', 'Open items:'],
+  ['{n}. {name} 未完成（failed）', '{1}. {2} has failed'],
+  [
+    '{n}. {name} 未完成（failed）：要求补交后仍没有交出：{names}，只回复了：{text}',
+    "{1}. {2} has failed: asked once more, it still hasn't delivered {3}, and only answered: {4}",
+  ],
+  ['{n}. {name} 未完成（failed）：{word}', '{1}. {2} has failed: {3}'],
+  ['{n}. {name} 未完成（stopped）', '{1}. {2} was stopped'],
+  ['{n}. {name} 未完成（skipped）', '{1}. {2} was skipped'],
 ]
 
 export const roundEndings: MessageForms = {
@@ -46,15 +55,6 @@ export const roundEndings: MessageForms = {
       '{n}. 最终文档里没有图片，图片请见各成员的文件',
       "{1}. The final file has no pictures. They are in the members' files.",
     ],
-    ['待跟进事项：', 'Open items:'],
-    ['{n}. {name} 未完成（failed）', '{1}. {2} has failed'],
-    [
-      '{n}. {name} 未完成（failed）：要求补交后仍没有交出：{names}，只回复了：{text}',
-      "{1}. {2} has failed: asked once more, it still hasn't delivered {3}, and only answered: {4}",
-    ],
-    ['{n}. {name} 未完成（failed）：{word}', '{1}. {2} has failed: {3}'],
-    ['{n}. {name} 未完成（stopped）', '{1}. {2} was stopped'],
-    ['{n}. {name} 未完成（skipped）', '{1}. {2} was skipped'],
     ['建议后续：', 'Next steps:'],
     ['💡 本次优化建议（执行时间 / 减少算力）：', '💡 How to save time and tokens:'],
     ['📎 本轮产出文件：', '📎 Files of this round:'],
