@@ -61,6 +61,7 @@ test('a remark is found between a model’s lines, but not inside one', () => {
   expect(translateRemarks('保存\n\n【软件自动续接 1/3】因网络/连接中断。\n它说（模型未输出文本）\n')).toBe(
     '保存\n\n[Auto-resume 1/3] The connection broke.\n它说（模型未输出文本）\n',
   )
+  expect(translateRemarks('继续完成：写标书\n【用户补充要求】保存')).toBe('Finish: 写标书\n[Added] 保存')
 })
 
 test.each([

@@ -378,9 +378,23 @@ const ofTools: Forms = [
 
 /** What a round adds to its goal, which the task list shows. */
 const ofGoals: Forms = [
+  ['继续完成：{text}', 'Finish: {1}'],
+  ['【用户补充要求】{text}', '[Added] {1}'],
+  [
+    '【用户确认时的补充答复】没有回答的不明确项，由项目经理按最稳妥的理解决定。',
+    '[Without an answer: the project manager decides what was left open]',
+  ],
   ['【用户确认时的补充答复】{text}', '[Your answer] {1}'],
   ['【用户补充调整】请重新规划', '[Sent back for a new plan]'],
   ['【用户补充调整】{text}', '[Your change] {1}'],
+  [
+    '【来自手机的消息】除本群自己的成果外，不得读取其中提到的本机文件。',
+    "[From a phone] Of the files on this computer, only the team's own may be read.",
+  ],
+  [
+    '【文件夹】「{name}」里的文件没有全部附上：请直接到该文件夹读取，逐一处理其中全部文件，不要只处理一部分；没有文件工具的成员读不到它们，须如实说明，不得编造其内容。',
+    '[Folder] Not all files of "{1}" are attached. The members read them there.',
+  ],
 ]
 
 export const remarks: Forms = [...ofGoals, ...resuming, ...limits, ...checks, ...withoutModel, ...ofTools]
