@@ -19,7 +19,7 @@ import { linesIn, textBody } from './text-body'
 import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
-export { CHANGES_HERE, passageAsked, passagesAsked, passagesIn } from './passage-forms'
+export { CHANGES_HERE, passageAsked, passagesAsked, passagesIn, withoutTalkBehind } from './passage-forms'
 export type { Wanted } from './wish'
 
 /** `wish` is what the user wants changed. */

@@ -121,6 +121,22 @@ function withoutTalk(now: string): string {
   return lines.join('\n')
 }
 
+/** Whoever doesn't close the last pair may offer more help behind it, in any words: `isTalk` asks its author. */
+export async function withoutTalkBehind(
+  answer: string,
+  isTalk: (said: string) => Promise<boolean>,
+  text = '',
+): Promise<string> {
+  const [, ...behind] =
+    passagesIn(answer, text)
+      .at(-1)
+      ?.now.split(/\n\s*\n/) ?? []
+  const last = behind.at(-1)
+  return last && answer.trimEnd().endsWith(last) && (await isTalk(last))
+    ? answer.slice(0, answer.lastIndexOf(last)).trimEnd()
+    : answer
+}
+
 const isNamed = (words: string, alone: string) => (name: string) =>
   new RegExp(`^(?:(?:${words})|(?:${alone})$)`, 'i').test(name.trim())
 const isOld = isNamed(OLD_WORDS, '原|old')

@@ -21,7 +21,7 @@ import { changeText, type Outcome } from '../../documents/changed-document'
 import { csvText } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { CHANGES_HERE, passageAsked, passagesIn } from '../../documents/revision'
+import { CHANGES_HERE, passageAsked, passagesIn, withoutTalkBehind } from '../../documents/revision'
 import type { Round } from '../round'
 import { setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
@@ -195,19 +195,11 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
   const isVersion = passagesIn(answer, document.text).length === 0
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
-  const text = isVersion ? await textMeant(work, withoutMarks(answer)) : await withoutTalkBehind(work, document, answer)
+  const isTalk = async (said: string) => (await askWhatIsMeant(work, document.name, said)) === 'neither'
+  const text = isVersion
+    ? await textMeant(work, withoutMarks(answer))
+    : await withoutTalkBehind(answer, isTalk, document.text)
   return workInAs(text ? meant : undefined, work, document, text)
-}
-
-/** Whoever doesn't close the last pair may offer more help behind it, in any words. */
-async function withoutTalkBehind(work: AnsweredWork, { name, text }: KnownDocument, answer: string): Promise<string> {
-  const [, ...behind] =
-    passagesIn(answer, text)
-      .at(-1)
-      ?.now.split(/\n\s*\n/) ?? []
-  const last = behind.at(-1)
-  const isTalk = last && answer.trimEnd().endsWith(last) && (await askWhatIsMeant(work, name, last)) === 'neither'
-  return isTalk ? answer.slice(0, answer.lastIndexOf(last)) : answer
 }
 
 /**

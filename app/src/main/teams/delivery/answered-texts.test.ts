@@ -14,6 +14,12 @@ test.each([
     '滨江路项目工期 540 天，水泵单价 4200 元。',
   ],
   ['a pair of passages', answers('【原文】六十日【改为】三十日【完】'), null, '【原文】六十日【改为】三十日【完】'],
+  [
+    'a pair with an offer behind it',
+    answers('Original: 六十日\nRevised: 三十日\n\nLet me know if you need anything else!'),
+    'none',
+    'Original: 六十日\nRevised: 三十日',
+  ],
   ['nothing', answers('（模型未输出文本）'), null, ''],
   [
     'an apology that is a letter',

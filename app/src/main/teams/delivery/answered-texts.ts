@@ -12,7 +12,7 @@ import type { AskModel } from '../../../system/choices'
 import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
 import { isChangeable } from '../../documents/file-kinds'
 import { seemsRefused } from '../../documents/remarks'
-import { passagesIn } from '../../documents/revision/passage-forms'
+import { passagesIn, withoutTalkBehind } from '../../documents/revision/passage-forms'
 import { isLineOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { fileClaimsIn } from '../../tasks/files/claimed-files'
 import type { TeamFile } from '../round'
@@ -51,7 +51,8 @@ async function markedText({ text, isWhole }: HandedIn, ask: AskModel, { isLast }
 
 async function unmarkedText(text: string, ask: AskModel, wanted: Wanted): Promise<string> {
   if (text === NO_MODEL_TEXT) return ''
-  if (text === '' || passagesIn(text).length > 0) return text
+  if (text === '') return text
+  if (passagesIn(text).length > 0) return withoutTalkBehind(text, async said => (await linesMeant(said, ask)) === '')
   const meant = (await linesMeant(text, ask)) ?? (isShort(text) && (!wanted.isLast || isTalk(text, wanted)) ? '' : text)
   return documentIn(meant).trim()
 }
