@@ -3,7 +3,7 @@ import { emphasisRuns } from '../emphasis'
 import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table } from '../word-writer'
 import type { NewLine, Piece } from './body'
-import { type Line, numberAt } from './lines'
+import { type Line, labelOf, numberAt, numberOf } from './lines'
 import { escaped, segmentsOf, wordsIn } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
 
@@ -92,7 +92,7 @@ function rowLike({ source, lines: [line] }: Piece, cells: readonly string[]): st
 /** Nothing where there is none of its kind. */
 function paragraphLike(line: NewLine | undefined, near: readonly Piece[]): string | undefined {
   if (!line) return undefined
-  const { label } = numberAt(line.text)
+  const label = labelOf(line)
   const kind = kindOf(line)
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && other.text.trim() !== '' && /<w:r\b/.test(source)
@@ -112,9 +112,8 @@ function paragraphLike(line: NewLine | undefined, near: readonly Piece[]): strin
 }
 
 /** How a line is counted: "第#章" for "第五章", "•" for an item of a list, and nothing for most lines. */
-function kindOf({ text, number }: Line): string {
-  const counted = numberAt(number || text).number
-  return counted.replace(/\d+/g, '#') || (number ? '•' : '')
+function kindOf(line: Line): string {
+  return numberOf(line).replace(/\d+/g, '#') || (line.number ? '•' : '')
 }
 
 const isPlain = ({ lines: [line] }: Piece): boolean => line!.number === undefined

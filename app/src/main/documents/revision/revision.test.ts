@@ -771,6 +771,35 @@ test.each([
   expect([xml.split('<w:drawing>').length - 1, xml.replace(/<[^<>]*>/g, '').trim()]).toEqual([pictures, left])
 })
 
+const counted = (text: string) => clause(text).replace('<w:pPr>', '$&<w:pStyle w:val="H1"/>')
+const COUNTED = ['1 概述', '设备巡检。', '2 功能', '支持扫码。', '3 结论', '建议推广。', '4 附录', '见手册。']
+
+/** Word puts mere counts before these headings: "4". */
+test.each([
+  ['删掉第4章', COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
+  ['删掉“4 附录”', COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
+  ['删掉第3章', COUNTED.toSpliced(4, 3, '3 附录'), COUNTED.toSpliced(4, 3, '3 附录')],
+  ['第2章里补充一句', ['可以离线使用。'], COUNTED.toSpliced(4, 0, '可以离线使用。')],
+  ['加一章讲费用', ['# 5 费用', '每年五万元。'], [...COUNTED, '5 费用', '每年五万元。']],
+  ['结论改叫总结', ['【原文】3 结论【改为】3 总结【完】'], COUNTED.with(4, '3 总结')],
+  ['附录改叫45天计划', ['【原文】附录【改为】45天计划【完】'], COUNTED.with(6, '4 45天计划')],
+])('chapters are known by their counts: %s', async (wish, version, wanted) => {
+  const folder = scratchDir()
+  const contents = paragraph(run('4 附录'), '<w:r><w:tab/></w:r>', run('9'))
+  const chapters = COUNTED.map((text, at) => (at % 2 ? paragraph(run(text)) : counted(text.slice(2))))
+  const file = writeWordXml(join(folder, 'old.docx'), contents + chapters.join(''), {
+    ...parts,
+    numbering: parts.numbering.replace('chineseCounting', 'decimal').replace('第%1条', '%1'),
+  })
+  const [first] = await linesOf(file)
+  const text = version.length > 2 ? [first, ...version] : version
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text: text.join('\n\n') }, wish })) pieces.push(piece)
+  const out = join(folder, 'out.docx')
+  writeFileSync(out, Buffer.concat(pieces))
+  expect((await linesOf(out)).slice(1)).toEqual(wanted)
+})
+
 test('rows whose cells are merged stay in their order, and that is told', async () => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), MERGED)
   const text = '| 销售部 | 李强 | 92 |\n|---|---|---|\n| 销售部 | 王芳 | 81 |'
