@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { hash } from 'node:crypto'
 import { on, once } from 'node:events'
-import { chmodSync, cpSync, mkdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, cpSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { connect, createServer, type Socket } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -64,10 +64,12 @@ test.each<[string, (visitor: Socket) => void]>([
 )
 
 /** The names under which this process listens, as every user of the machine sees them. */
-const namesHeld = (): string[] =>
-  readFileSync('/proc/net/unix', 'utf8')
-    .split('\n')
-    .flatMap(line => /@(oltrane-\w+)$/.exec(line)?.[1] ?? [])
+function namesHeld(): string[] {
+  const files = readdirSync('/proc/self/fd').map(name => join('/proc/self/fd', name))
+  const ours = new Set(files.map(file => String(statSync(file, { throwIfNoEntry: false })?.ino)))
+  const sockets = readFileSync('/proc/net/unix', 'utf8').matchAll(/ (\d+) @(oltrane-\w+)$/gm)
+  return [...sockets].flatMap(([, id, name]) => (ours.has(id!) ? name! : []))
+}
 
 test('a stranger who passes on what the owner says hangs no second start, and his knocking shows no window', async () => {
   const folder = scratchDir()

@@ -45,7 +45,7 @@ export async function serveEverything(port: number) {
   }
   onTestFinished(stop)
   const url = `http://127.0.0.1:${port}/mcp`
-  await vi.waitFor(() => fetch(url), 30_000)
+  await vi.waitFor(() => fetch(url))
   return { url, stop }
 }
 

@@ -200,7 +200,7 @@ test('the backend answers in a session that is gone afterwards, and nobody liste
   ])
   await vi.waitFor(() => expect(server.backend.payloads('session.dispose')).toEqual([{ sessionId: 's1' }]))
   server.leave()
-  await vi.waitFor(() => expect(server.backend.sockets()).toBe(0), 10_000)
+  await vi.waitFor(() => expect(server.backend.sockets()).toBe(0))
 })
 
 test.each<[string, [string, object?][], object]>([

@@ -112,7 +112,7 @@ test.each([
   await using second = await startBackendServer()
   port = second.port
   if (!ends) await dsh.rpc('llm.models')
-  await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(2), 5000)
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(2))
   second.event('s1', 'turn/end')
   await vi.waitFor(() => expect(received).toHaveBeenCalledTimes(1))
   leave()

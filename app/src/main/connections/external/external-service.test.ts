@@ -106,7 +106,7 @@ test('a service is started once, and its removal ends it behind its launcher', a
   const again = await external.startHttpService(id)
   external.removeHttpService(id)
   expect(again).toMatchObject({ started: false, alreadyRunning: true })
-  await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 10_000)
+  await vi.waitFor(() => expect(isRunning(pid)).toBe(false))
 })
 
 test.each([

@@ -90,7 +90,7 @@ test('a stop does not wait for a plug-in that is connecting, which lives on', as
   const { plugin, pids } = scriptedPlugin('silent')
   const { run, task, seen } = await boundTo([plugin], ['好'])
   const { id } = run.startTask(task())
-  await vi.waitFor(() => expect(pids()).toHaveLength(1), 10_000)
+  await vi.waitFor(() => expect(pids()).toHaveLength(1))
   await run.stopTask(id)
   await seen(id, 'stepEnd')
   expect(run.getTask(id).steps[0]!.status).toBe('stopped')
@@ -119,7 +119,7 @@ test('a program starts once with the arguments of the model, and outlives the st
     { success: false, error: expect.stringContaining('启动失败：') },
     { error: '未找到要启动的软件「无」，已登记：地图 / 信' },
   ])
-  expect(readFileSync(join(folder, 'started'), 'utf8')).toBe('图 一\n')
+  await expect.poll(() => readFileSync(join(folder, 'started'), 'utf8')).toBe('图 一\n')
   expect(isRunning(first.pid)).toBe(true)
   await expect(run.listMcpTools(pluginIds[0]!)).rejects.toThrow('所选资源不是 MCP 插件')
 })

@@ -25,7 +25,7 @@ function ask({ run, events }: Runner, taskId: string, question = '到哪了？')
   const { askId } = run.askTask({ taskId, question })
   const told = () => (events as unknown as AskEvent[]).filter(event => event.askId === askId)
   const end = async () => {
-    await vi.waitFor(() => expect(told().at(-1)?.done).toBe(true), 20_000)
+    await vi.waitFor(() => expect(told().at(-1)?.done).toBe(true))
     expect(told().filter(({ done }) => done)).toHaveLength(1)
     return told().at(-1)!
   }

@@ -184,7 +184,7 @@ test('a connection is replaced when its process was killed or its settings have 
   plugin.args = plugin.args.with(1, '乙')
   expect((await sessions.call('p', 'echo', { text: 2 })).result).toBe('乙:2')
   await sessions.close('p')
-  await vi.waitFor(() => expect(pids().map(isRunning)).toEqual([false, false, false]), 10_000)
+  await vi.waitFor(() => expect(pids().map(isRunning)).toEqual([false, false, false]))
 })
 
 test('a dead plug-in is tried once in 30 s, and its keys are not quoted', async () => {
@@ -319,7 +319,7 @@ test('a server whose program has changed is started anew, once its calls have en
   await sessions.compare('p', ['new'])
   const third = await pid()
   expect(third).not.toBe(second)
-  await vi.waitFor(() => expect(isRunning(second)).toBe(false), 10_000)
+  await vi.waitFor(() => expect(isRunning(second)).toBe(false))
   process.kill(first)
   expect((await waiting).error).toContain('意外退出')
   await sessions.dispose()
