@@ -19,7 +19,9 @@ import { say } from '../../common/say'
 
 export const PORT_TEXT: Record<Port, string> = { out: '下一步', yes: '是', no: '否', body: '循环体', done: '结束' }
 
-const uid = (prefix: string): string => prefix + Date.now().toString(36) + Math.random().toString(36).slice(2, 4)
+let made = 0
+/** Counted, because several may be made within a millisecond. */
+const uid = (prefix: string): string => prefix + Date.now().toString(36) + (made++).toString(36)
 
 const coordinate = (given: unknown, usual: number) =>
   Number.isFinite(Number(given ?? Number.NaN)) ? Number(given) : usual
