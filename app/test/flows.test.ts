@@ -5,7 +5,7 @@ import { startApplication } from './support/application'
 import { links, setting, toolNode } from './support/flows'
 import { scriptOf } from './support/tools'
 
-test('a flow is drawn on a scrolled canvas, filled in, saved and run', { timeout: 120_000 }, async () => {
+test('a flow is drawn on a scrolled canvas, filled in, saved and run', async () => {
   const application = await startApplication()
   const { page } = application
   const tool = async (name: string, ...params: string[]) => {

@@ -86,10 +86,11 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
 })
 
 test('an answer that is being written is never cut, however long a single request may last', async () => {
-  limits.segment = 2000
-  const slowly = Array.from('一二三四五', (character): Piece[] => [character, { pause: 700 }]).flat()
+  limits.segment = 4000
+  const text = '一二三四五六七八九十'.repeat(2)
+  const slowly = Array.from(text, (character): Piece[] => [character, { pause: 220 }]).flat()
   await using server = await startModelServer([slowly])
-  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe('一二三四五')
+  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe(text)
 })
 
 test('a step that reaches its own limit while it writes is ended, and told with that limit', async () => {

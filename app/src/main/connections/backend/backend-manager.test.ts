@@ -165,7 +165,7 @@ test('a program that takes the port while the backend starts is named as the rea
   expect(await start).toMatchObject({ status: 'error', error: expect.stringContaining('已被其他程序占用') })
 })
 
-test.each<[string, string, Partial<Settings>, RegExp]>([
+test.each<[string, string, Partial<Settings>, RegExp, startMs?: number]>([
   [
     'a missing command',
     '',
@@ -173,11 +173,11 @@ test.each<[string, string, Partial<Settings>, RegExp]>([
     /^平台后台启动失败：找不到程序「.*（请确认已部署平台后台与 Node.js）$/,
   ],
   ['a program that ends at once', 'process.exit(3)', {}, /^平台后台进程已退出（code=3）$/],
-  ['a program that never answers', 'setInterval(() => {}, 1000)', {}, /^平台后台启动超时（60s）/],
+  ['a program that never answers', 'setInterval(() => {}, 1000)', {}, /^平台后台启动超时（60s）/, 1000],
   ['a port that there is not', '', { backendPort: 70_000 }, /^后台端口 70000 无效/],
   ['a command that no system takes', '', { dshCommand: 'a\0b' }, /^无法启动 平台后台（a\0b）：/],
-])('a start that fails says so: %s', async (_what, program, settings, error) => {
-  const { manager } = await manage(program, settings, 1000)
+])('a start that fails says so: %s', async (_what, program, settings, error, startMs) => {
+  const { manager } = await manage(program, settings, startMs)
   const status = await manager.start()
   expect(status.status).toBe('error')
   expect(status.error).toMatch(error)

@@ -134,7 +134,7 @@ test.each(['gpt-5', 'kimi-k2.6', 'qwen3-32b'] as const)('%s passes the test, wha
   expect(await testDirectly(tested)).toEqual({ ok: true, models: [model] })
 })
 
-test.each<[string, Reply, RegExp]>([
+test.each<[string, Reply, RegExp, timeoutMs?: number]>([
   ['401', { status: 401, error: 'no' }, /^HTTP 401：\{.*no.*\n（提示：HTTP 401 通常表示 API 密钥无效或未填写正确）$/],
   ['403', { status: 403, error: 'no' }, /^HTTP 403：.*\n（提示：该地址可能不是 API 接口地址/],
   ['404', { status: 404, error: 'no' }, /^HTTP 404：.*\n（提示：该地址可能不是 API 接口地址/],
@@ -142,11 +142,11 @@ test.each<[string, Reply, RegExp]>([
   ['a web page with status 200', { body: '<html>x' }, /^HTTP 200：<html>x\n（提示：该地址可能不是 API 接口地址/],
   ['JSON that is no answer', { body: '{"ok":true}' }, /^HTTP 200：.*\n（提示：/],
   ['a cut connection', [{ cut: true }], /^other side closed$/],
-  ['silence', [{ stall: true }], /^请求超时/],
-])('a failed test says what may be wrong: %s', async (_what, reply, error) => {
+  ['silence', [{ stall: true }], /^请求超时/, 300],
+])('a failed test says what may be wrong: %s', async (_what, reply, error, timeoutMs) => {
   await using provider = await startModelServer([reply])
   const tested = { provider: 'p', model: 'm', apiKey: 'k', baseURL: provider.baseURL, api: '' }
-  expect(await testDirectly(tested, 300)).toEqual({ ok: false, error: expect.stringMatching(error) })
+  expect(await testDirectly(tested, timeoutMs)).toEqual({ ok: false, error: expect.stringMatching(error) })
 })
 
 test.each([
