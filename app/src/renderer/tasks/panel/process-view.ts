@@ -43,7 +43,7 @@ function stepCard(step: TaskStep, index: number): Markup {
       ${knowledge(step)}
       ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}
       ${step.status !== 'stopped' && step.error && passage('错误', told(step.error, 'bad'))}
-      ${passage('输入', said(strOf(step.input).slice(0, INPUT_SHOWN)))}
+      ${passage('输入', said(__i18n.translateRemarks(strOf(step.input).slice(0, INPUT_SHOWN))))}
       ${passage('输出', said(__i18n.translateRemarks(strOf(step.output).slice(0, OUTPUT_SHOWN))))}
       ${passage(
         `执行过程（${events.length} 条事件）：`,

@@ -220,7 +220,8 @@ test('in English the panel is English, but for what belongs to the user', async 
   const vector = { score: 1, scoreType: '向量相似度', vecScore: 0.8 }
   const hit = { file: '资质.md', text: '一级', headingPath: [], parent, ...vector }
   const steps = [
-    stepOf({ output: '初稿', events, kbRoot: '/资料', kbHits: [hit] }),
+    // It has got the answer of another step, with what the platform has said of that.
+    stepOf({ input: '甲\n（模型未输出文本）', output: '初稿', events, kbRoot: '/资料', kbHits: [hit] }),
     stepOf({ round: 2, status: 'failed', error: '后台连接中断', kbRoot: '/资料' }),
   ]
   const task = detailOf('a', { round: 2, steps, artifacts: [{ name: '标书.docx', path: '/标书.docx' }] })
@@ -237,6 +238,7 @@ test('in English the panel is English, but for what belongs to the user', async 
   await look('[data-do=continue]', '[data-do=manage]', '[data-id=a]', '[data-do=leave]', '[data-id=a]')
   await look('[data-sub=process]')
   await expect.poll(() => page.innerText('#process-body')).toContain('File "保存.txt" is large: only')
+  expect(await page.innerText('#process-body')).toMatch(/甲\n\(The model/)
   await look('[data-tab=tasks]', '[data-id=b]', '[data-sub=result]')
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.click('#btn-copy-process')
