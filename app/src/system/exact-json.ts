@@ -47,9 +47,9 @@ export const readableJson = (text: string, isCutOff = false): string =>
     : text
 
 const LONGEST_AMOUNT = 100
-const MONEY = String.raw`(?:人民币|RMB|CNY)?\s*[￥¥$€£]?\s*`
+const MONEY = String.raw`(?:人民币|RMB|CNY|USD|EUR|GBP|US(?=[$]))?\s*[￥¥$€£]?\s*`
 const AMOUNT = new RegExp(
-  String.raw`^([+-]?)${MONEY}([+-]?)(\d+|\d{1,3}(?:,\d{3})+)?(\.\d+-?)?(?:e([+-]\d{1,3}))?\s*(?:元整?)?$`,
+  String.raw`^([+-]?)${MONEY}([+-]?)(\d+|\d{1,3}(?:,\d{3})+)?(\.\d+-?)?(?:e([+-]\d{1,3}))?\s*(?:元整?|USD|EUR|GBP|dollars|euros|pounds)?$`,
   'i',
 )
 

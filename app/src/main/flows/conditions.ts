@@ -6,7 +6,7 @@ import { type FlowCondition, isBySize, needsRight, OP_WORDS, operatorOf } from '
 import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
 import { reportedFailure } from '../../shared/refusals'
 import { truncate } from '../../system/util'
-import { asDates, asNumbers, isFigure } from './figures'
+import { asDates, asNumbers, isDayByNumbers, isFigure } from './figures'
 import { fillTpl, type TemplateContext } from './templates'
 import { cutTo } from './text'
 import { wordVerdict } from './verdicts'
@@ -16,7 +16,9 @@ const EMPTY = ['', ...'0 false no null undefined none 无 没有 否 不 不通�
 
 /** Asked for one word, models set it in bold or quotes, and end it with a full stop. */
 const withoutMarks = (value: unknown): unknown =>
-  typeof value === 'string' ? value.replace(/^[\s*"“「『]+(?=.)|(?<=[^\s*"”」』。])[\s*"”」』。]+$/g, '') : value
+  typeof value === 'string'
+    ? value.replace(/^[\s*"“「『]+(?=.)|(?<=[^\s*"”」』。])[\s*"”」』。]+$/g, '').replace(/(?<=[a-z]{2})\.$/i, '')
+    : value
 
 /** A tool's answer that reports a failure is a no, whatever else stands in it. So is a plain "不合格", whoever says it. */
 export const truthy = (value: unknown): boolean =>
@@ -76,7 +78,7 @@ function doubtBetween(left: unknown, right: unknown, areTexts: boolean): string 
   const [text, number] = isNumber(left) ? [right, left] : [left, right]
   if (isNumber(number)) return `${shown(text)}不是明确的数字，没法和${shown(number)}比大小`
   const [one, other] = [signsOf(left), signsOf(right)]
-  const areAlike = one.startsWith(other) || other.startsWith(one)
+  const areAlike = (one.startsWith(other) || other.startsWith(one)) && !isDayByNumbers(plainText(left).trim())
   const areFigures = one.startsWith('#') && other.startsWith('#')
   return areFigures && !areAlike ? `${shown(left)}没法和${shown(right)}比大小（单位或写法不同）` : undefined
 }

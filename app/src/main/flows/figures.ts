@@ -6,9 +6,18 @@ import { digitsIn } from '../../system/exact-json'
 const KEPT_DIGITS = 15
 
 /** What only counts, and so has no other unit beside it as hours have minutes. */
-const COUNTED = /(?<=\d)\s*[%％分个件人次份台张条项篇页名岁天年星级℃㎡]$/
+const COUNTED =
+  /(?<=\d)\s*(?:[%％分个件人次份台张条项篇页名岁天年星级℃㎡]|\s(?:percent|points?|items?|pieces?|people|pages?|days?|years?))$/i
 
-const LARGE = /(?<=\d)\s*([万亿])元?$/
+const TIMES: Record<string, number> = {
+  万: 1e4,
+  亿: 1e8,
+  ...{ thousand: 1e3, million: 1e6, billion: 1e9 },
+  ...{ k: 1e3, m: 1e6, bn: 1e9 },
+}
+/** "5k" may be any unit, but "$5k" is an amount. */
+const LARGE =
+  /(?<=\d)\s*(?:([万亿])元?|(thousand|million|billion)(?: dollars| euros| pounds)?|(?<=[$€£][\d.,]{1,20})(k|m|bn))$/i
 
 /** The digits of a number, or nothing for what is none. */
 function decimalOf(value: unknown): string | undefined {
@@ -21,8 +30,9 @@ function decimalOf(value: unknown): string | undefined {
     .trim()
     .replace(COUNTED, '')
   if (/^0x[\da-f]+$/i.test(text)) return String(Number(text))
-  const [largeUnit, large] = LARGE.exec(text) ?? []
-  if (largeUnit) return decimalOf(Number(digitsIn(text.replace(LARGE, ''))) * (large === '万' ? 1e4 : 1e8))
+  const [, ...units] = LARGE.exec(text) ?? []
+  const large = units.find(Boolean)?.toLowerCase()
+  if (large) return decimalOf(Number(digitsIn(text.replace(LARGE, ''))) * TIMES[large]!)
   return text === '' ? '0' : digitsIn(text)
 }
 
@@ -31,7 +41,7 @@ export const isFigure = (value: unknown): boolean => textOrJson(value).trim() !=
 
 type Pair<Operand> = [one: Operand, other: Operand]
 
-const UNIT = /(?<=\d)\s*\p{L}{1,4}$/u
+const UNIT = /(?<=\d)\s*\p{L}{1,8}$/u
 
 /** "100分" and "60分" are as far apart as 100 and 60. Of "2小时" and "90" nobody knows. */
 function withoutSameUnit(left: unknown, right: unknown): Pair<unknown> {
@@ -64,6 +74,33 @@ const DAY = /^(\d{4})(?:([-/.])(\d{1,2})(?:\2(\d{1,2}))?|年(?:(\d{1,2})月(?:(\
 const DAY_OF_THIS_YEAR = /^(?=\d{1,2}月\d{1,2}[日号])/
 const COMPACT_DAY = /^(\d{4})(\d\d)(\d\d)$/
 const TIME = /^(\d{1,2})[:：时点](?:(\d{1,2})分?(?:[:：]?(\d{1,2}(?:\.\d+)?)秒?)?)?$/
+
+const MONTHS = 'january february march april may june july august september october november december'.split(' ')
+const MONTH = `(${MONTHS.map(name => `${name.slice(0, 3)}(?:${name.slice(3)})?`).join('|')}|sept)\\.?`
+const DATE = '(\\d{1,2})(?:st|nd|rd|th)?'
+/** "Monday, 3rd January 2027", "Jan. 3, 2027" and "3 January", with a time behind it. */
+const ENGLISH_DAY = new RegExp(
+  `^(?:[a-z]{3,9}day,? )?(?:${DATE} (?:of )?${MONTH}|${MONTH} ${DATE})(?:,? (\\d{4}))?(?:,? (?:at )?(?=\\d))?(?![a-z])`,
+  'i',
+)
+const ENGLISH_TIME = /(?<!\d)(\d{1,2})(:\d\d)? ?([ap])\.?m\.?$/i
+
+/** As the others write it. */
+const withoutEnglish = (text: string): string =>
+  text
+    .replace(ENGLISH_TIME, (_, hours, minutes = ':00', half) => {
+      return `${(Number(hours) % 12) + (half.toLowerCase() === 'p' ? 12 : 0)}${minutes}`
+    })
+    .replace(ENGLISH_DAY, (_, before, month, other, behind, year = new Date().getFullYear()) => {
+      const place = MONTHS.findIndex(name => name.startsWith((month ?? other).slice(0, 3).toLowerCase()))
+      return `${year}-${place + 1}-${before ?? behind} `
+    })
+    .trim()
+
+/** In America the month comes first. */
+const BY_NUMBERS = /^(\d{1,2})([/.-])(\d{1,2})\2(\d{4})(?!\d)/
+const ORDERS = ['$4-$3-$1', '$4-$1-$3']
+export const isDayByNumbers = (text: string): boolean => BY_NUMBERS.test(text)
 
 interface Moment {
   day: number
@@ -103,8 +140,17 @@ function compactDay(text: string): Moment | undefined {
   return day === undefined ? undefined : { day }
 }
 
-/** The same for two dates, or two times of a day. A day without a time is the whole day. */
-export function asDates(left: string, right: string): Pair<number> | undefined {
+/** The same for two dates, or two times of a day. Nothing where "3/1/2027" may be either day, and that matters. */
+export function asDates(...texts: Pair<string>): Pair<number> | undefined {
+  const [one, other] = ORDERS.map(order =>
+    datesIn(...(texts.map(text => withoutEnglish(text).replace(BY_NUMBERS, order)) as Pair<string>)),
+  )
+  const orderOf = ([first, second]: Pair<number>) => Math.sign(first - second)
+  return one && other && orderOf(one) !== orderOf(other) ? undefined : (one ?? other)
+}
+
+/** A day without a time is the whole day. */
+function datesIn(left: string, right: string): Pair<number> | undefined {
   const [begin, end] = [secondsOf(left), secondsOf(right)]
   if (begin !== undefined && end !== undefined) return [begin, end]
   const [first, second] = [momentOf(left), momentOf(right)]

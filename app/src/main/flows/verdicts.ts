@@ -28,8 +28,8 @@ function readLine(line: string): { said: string; word?: string } {
 
 /** What says yes or no when it is the whole answer. */
 const WORDS: Words<'yes' | 'no'> = {
-  yes: `${YES_OR_NO.yes}|对的|通过|符合|合格|成立`,
-  no: `${YES_OR_NO.no}|不对|不通过|不符合|不合格|不成立`,
+  yes: `${YES_OR_NO.yes}|对的|通过|符合|合格|成立|correct|passed|approved|valid`,
+  no: `${YES_OR_NO.no}|不对|不通过|不符合|不合格|不成立|incorrect|wrong|failed|not passed|rejected|not approved|invalid`,
 }
 
 const isYes = (word: 'yes' | 'no' | undefined): boolean | undefined => word && word === 'yes'

@@ -54,7 +54,7 @@ export function passagesIn(answer: string, text = ''): Passage[] {
   return []
 }
 
-const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[\s*_]*[：:](.*\S.*)$/u
+const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[*_ ]{0,4}[：:](.+)$/u
 
 /**
  * "Current: …" and "Updated: …": what stands behind the first is in the text, though not behind a label, and the second
@@ -70,7 +70,7 @@ function ownLabels(answer: string, text: string): [old: RegExp, now: RegExp] | u
   for (const [at, entry] of entries.entries()) {
     const [, label = '', old = ''] = entry ?? []
     const [, other = '', now = ''] = entries[at + 1] ?? []
-    if (!other || other === label || !isThere(old) || isThere(label, old) || isThere(now)) continue
+    if (!bare(old) || !bare(now) || other === label || !isThere(old) || isThere(label, old) || isThere(now)) continue
     if (likeness(spokenOf({ text: old, level: 0 }), spokenOf({ text: now, level: 0 })) >= ALIKE)
       return [new RegExp(labelled(label), 'im'), new RegExp(labelled(other), 'im')]
   }
