@@ -84,8 +84,11 @@ export function removeLines(both: Compared, wish: Wish, plan: Plan, missing: rea
     return
   }
   removeMissing(both, wish, plan, missing)
-  if (wish.isShorter) lookAtOthers(both, wish, plan)
-  if (wish.isLess) removeMeant(both, plan, wish)
+  const isUnchanged = [...both.version.keys()].every(at => !both.says(at) || both.isUnchanged(at))
+  if (wish.isLess) removeMeant(both, plan, wish, isUnchanged)
+  // "最后一章不要了" names nothing, but a version that only ends earlier may do just that.
+  const mayEndEarlier = wish.isLess && isUnchanged && plan.removed.size === 0
+  if (wish.isShorter || mayEndEarlier) lookAtOthers(both, wish, plan)
   plan.kept = plan.kept.filter(own => !plan.removed.has(own))
 }
 
@@ -137,8 +140,7 @@ function lookAtOthers(both: Compared, wish: Wish, { removed, kept }: Plan): void
  * What the wish quotes or names goes as a whole if the version has a neighbour of it. "……其余不变" keeps it, unless nothing
  * else has changed: then it stands for the rest.
  */
-function removeMeant(both: Compared, { removed }: Plan, wish: Wish): void {
-  const isAll = [...both.version.keys()].every(at => !both.says(at) || both.isUnchanged(at))
+function removeMeant(both: Compared, { removed }: Plan, wish: Wish, isAll: boolean): void {
   /** Not only something in it, as in "第三章删掉核对那句". */
   const isMeant = (part: Section) => {
     const [own, ...others] = linesOf(part).map(line => wish.sharedWith(both.old[line]!))

@@ -556,6 +556,13 @@ test('what a shortened chapter lacks beyond its first or last known line is told
   expect(kept).toEqual(['导出前请核对数据。'])
 })
 
+test('a version that only ends earlier may mean that, so that the end is told, and goes once it is sure', () => {
+  const [last] = RULES.trimEnd().split('\n').slice(-1) as [string]
+  const version = RULES.replace(`${last}\n`, '')
+  expect(changedText(RULES, version, '最后一段不要了')).toMatchObject({ content: RULES, kept: [last] })
+  expect(changedText(RULES, version, { words: '最后一段不要了', isAll: true }).content).toBe(version)
+})
+
 test('where all that a shortened chapter lacks is to go, the rest of it goes, and no other chapter or signature', () => {
   const [first, last] = [
     '# 第一章 组成\n\n水箱和面板。\n\n滤网和手柄。\n\n# 第二章 使用\n\n',
