@@ -43,6 +43,8 @@ const ORDERS = [
   order('4月1日以后到期的提醒续签', '到期', '>', '4月1日', ['12月5日', '9999-01-01'], ['3月15日', '2020/5/1']),
   order('1万元以上的报经理', '金额', '>=', '1万元', ['1.2万', 10000], ['8000元', '9,999']),
   order('加急的先办', '加急', '==', true, ['是', '√', true], ['否', '', '无']),
+  order('Invoices over $1,000 need approval', 'Total due', '>', '$1,000', ['$1,250.00', '$1.2 million'], ['$950']),
+  order('What is due before 3 January comes first', 'Due', '<', '3 January 2027', ['2 Jan 2027'], ['10 January 2027']),
   order('9点以后打卡的算迟到', '打卡', '>', '09:00', ['9:12'], ['8:55']),
 ]
 
@@ -50,9 +52,9 @@ const rowsOf = ({ field, done, left }: Order) => [...done, ...left].map(value =>
 const wantedOf = ({ done, left }: Order) => [...done.map(() => ({ 办理: '办' })), ...left.map(() => ({ 办理: '不办' }))]
 
 const SIGNS: Record<string, string[]> = {
-  '>': ['gt', '大于', '超过', '＞', 'greater_than', '> （大于）'],
+  '>': ['gt', '大于', '超过', '＞', 'greater_than', 'is more than', 'exceeds', '> （大于）'],
   '>=': ['≥', 'gte', '不小于', '大于等于', '>=（不低于）', 'GTE'],
-  '<': ['lt', '小于', '低于', '"<"', 'less than'],
+  '<': ['lt', '小于', '低于', '"<"', 'less than', 'is before'],
   '<=': ['≤', 'lte', '不大于', '不超过', '=<'],
   '==': ['=', '等于', 'eq', '===', 'equals'],
   '!=': ['≠', '不等于', 'ne', '<>', 'not_equals'],
@@ -153,6 +155,7 @@ const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string][] = [
   ['a comparison', { cond: { ...BY_AMOUNT, op: '高出一截' } }, corrected(BY_AMOUNT)],
   ['a missing comparison', { cond: { ...BY_AMOUNT, op: '' } }, corrected({ ...BY_AMOUNT, op: '大于' })],
   ['prose', { cond: '这笔钱是不是太多' }, `应该是：${JSON.stringify({ 标识: 'n2', 条件: '{{item.金额}} > 2000' })}`],
+  ['English prose', { cond: 'The amount is rather high' }, corrected(BY_AMOUNT)],
   ['a sentence', { cond: '{{item.金额}} 高出一截' }, corrected(BY_AMOUNT)],
   ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, corrected(BY_AMOUNT)],
   ['a value that no step gives', { cond: { ...BY_AMOUNT, left: '{{合计}}' } }, drawn(EXPENSES, PLAIN)],

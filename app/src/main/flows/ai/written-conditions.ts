@@ -11,12 +11,12 @@ import { wordVerdict } from '../verdicts'
 type Operator = FlowCondition['op']
 
 const ALSO: Words<Operator> = {
-  '==': '=|===|eq|equal|equals|equal to|是|相等',
-  '!=': '≠|<>|!==|ne|neq|not equal|not equals|not equal to|不是|不相等',
-  '>': 'gt|greater than|more than|above|over|超过|高于|多于|晚于',
-  '>=': '≥|=>|gte|ge|greater than or equal|greater than or equal to|at least|大于等于|大于或等于|不低于|不少于|至少|达到',
-  '<': 'lt|less than|below|under|低于|少于|不足|早于',
-  '<=': '≤|=<|lte|le|less than or equal|less than or equal to|at most|小于等于|小于或等于|不高于|不超过|不多于|至多',
+  '==': '=|===|eq|equal|equals|equal to|is|是|相等',
+  '!=': '≠|<>|!==|ne|neq|not equal|not equals|not equal to|is not|不是|不相等',
+  '>': 'gt|greater than|more than|higher than|above|over|exceeds|after|later than|超过|高于|多于|晚于',
+  '>=': '≥|=>|gte|ge|greater than or equal|greater than or equal to|at least|not less than|not below|not before|大于等于|大于或等于|不低于|不少于|至少|达到',
+  '<': 'lt|less than|lower than|below|under|before|earlier than|低于|少于|不足|早于',
+  '<=': '≤|=<|lte|le|less than or equal|less than or equal to|at most|not more than|not over|not after|does not exceed|小于等于|小于或等于|不高于|不超过|不多于|至多',
   contains: 'contain|include|includes|含有|包括',
   notContains: 'not contain|not contains|does not contain|not include|不包含|不包括',
   isEmpty: 'empty|is null|null|not exists|空|没有值|不存在',
@@ -25,9 +25,12 @@ const ALSO: Words<Operator> = {
   falsy: 'false|is false|no|not|为假|不满足',
 }
 
-/** "greater than" is also written as "greater_than" and "greaterThan". */
+/** "greater than" is also written as "is greater than", "greater_than" and "greaterThan". */
 const OPERATORS = Object.fromEntries(
-  OPS.map(op => [op, `${OP_WORDS[op]}|${ALSO[op]}|${ALSO[op].replaceAll(' ', '')}`]),
+  OPS.map(op => {
+    const sentences = isBySize(op) ? ALSO[op].replace(/(?<=^|\|)(?=[a-z])/g, 'is ') : ALSO[op]
+    return [op, `${OP_WORDS[op]}|${ALSO[op]}|${sentences}|${ALSO[op].replaceAll(' ', '')}`]
+  }),
 ) as Words<Operator>
 
 export interface Written {
@@ -73,7 +76,7 @@ export function writtenCondition(step: Fields): Written | undefined {
 const NOTHING = /^(?:|null|none|undefined|空|""|'')$/i
 
 /** Names that are known without their braces. A number or a yes is a value. */
-const NAME = /^[\p{L}_][\p{L}\p{N}_.[\]]*$/u
+const NAME = /^[\p{L}_][\p{L}\p{N}_.[\] ]*$/u
 
 /** Models leave out the braces, or write them as other languages do. */
 function withBraces(text: string, isName: (name: string) => boolean): string {
@@ -108,12 +111,13 @@ export function readCondition({ left, op: given, right }: Written, names: Names)
   const op = isSaid(given) ? choiceIn(given, OPERATORS) : right ? undefined : 'truthy'
   if (!op) return unclear(`看不出怎么比较（写的是「${inWords(given)}」）`)
   const isMade = (name: string) => names.made.has(headOf(name))
-  const subject = withBraces(left, () => true)
+  // Of several words, only a known name is one.
+  const subject = withBraces(left, name => !name.includes(' ') || isMade(name) || names.isInput(name) === true)
   const isUnknown = (name: string) => !isMade(name) && (name === EXAMPLE || names.isInput(name) === false)
   const unknown = namesIn(subject).find(isUnknown)
   if (unknown) return unclear(`按「${unknown}」判断，但没有哪一步给出它`)
-  // Words beside a value are always there, whatever the value is.
-  if (!needsRight(op) && namesIn(subject).length > 0 && !wholeVar(subject))
+  // Words are always there, whatever the value beside them is.
+  if (!needsRight(op) && !wholeVar(subject) && !choiceIn(subject, YES_OR_NO))
     return unclear(`看不出怎么比较（写的是「${left}」）`)
   if (!needsRight(op)) return { cond: { left: subject, op, right: '' } }
   // People write "是" and "√" in the place of true.
