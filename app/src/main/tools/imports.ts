@@ -3,9 +3,10 @@
 import { isWebAddress, withoutEndSlash } from '../../shared/addresses'
 import { isRecord } from '../../shared/json'
 import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition, type ToolParam, type ToolRecord } from '../../shared/tools'
+import { bilingual } from '../../system/user-language'
 import { asText, trimmed } from '../../system/util'
 import { readPasted, schemaToParams } from './outside-params'
-import { STUB_MARK } from './records'
+import { STUB_MARKS } from './records'
 import { methodOf } from './validation'
 
 export interface McpImport {
@@ -117,10 +118,17 @@ export function declaredDefinition(text: unknown): ToolDefinition {
 }
 
 const placeholderCode = (name: string): string => `'use strict'
-// 工具「${name}」是从外部定义导入的，还缺实现。
-// 把下面 run 函数里的内容换成真实业务逻辑（或用「实现方式」改成 HTTP 接口），再保存并启用。
+${bilingual(
+  `// 工具「${name}」是从外部定义导入的，还缺实现。
+// 把下面 run 函数里的内容换成真实业务逻辑（或用「实现方式」改成 HTTP 接口），再保存并启用。`,
+  `// The tool "${name}" was imported as a definition, and doesn't do anything yet.
+// Write into run what it is to do, or make it an HTTP interface. Then save and enable it.`,
+)}
 async function run(params, ctx) {
-  throw new Error('这个工具${STUB_MARK}，还没有实现业务函数：请编辑工具补充代码，或改成 HTTP 接口')
+  throw new Error('${bilingual(
+    `这个工具${STUB_MARKS[0]}，还没有实现业务函数：请编辑工具补充代码，或改成 HTTP 接口`,
+    `${STUB_MARKS[1]}: edit the tool and write its code, or make it an HTTP interface`,
+  )}')
 }
 
 module.exports = { run }

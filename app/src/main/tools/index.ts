@@ -41,7 +41,7 @@ import { manifestStamp, moveToTrash, replaceCode, withManifest, writeManifest } 
 import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
 import type { McpInvoke } from './mcp-call'
 import { parseOpenApi } from './open-api'
-import { EXAMPLE_CODE } from './presets'
+import { exampleCode } from './presets'
 import { functionNameOf, recordOf } from './records'
 import { RunningCalls } from './running-calls'
 import { hasFiles, validate } from './validation'
@@ -114,7 +114,7 @@ export class ToolsService {
   }
 
   template(): string {
-    return EXAMPLE_CODE
+    return exampleCode()
   }
 
   toolsRoot(): string {

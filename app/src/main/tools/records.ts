@@ -3,8 +3,8 @@ import type { ToolDefinition, ToolRecord } from '../../shared/tools'
 import { asText, trimmed, uuid } from '../../system/util'
 import { DEFAULT_ENTRY, type ValidDefinition } from './validation'
 
-/** Code that says this is still the placeholder of an imported declaration. */
-export const STUB_MARK = '只导入了声明'
+/** Code that says this, in either language, is still the placeholder of an imported declaration. */
+export const STUB_MARKS = ['只导入了声明', 'Only its declaration was imported'] as const
 
 export const slugAscii = (name: string, fallback = ''): string =>
   name
@@ -34,7 +34,7 @@ export function recordOf(
 ): ToolRecord {
   const { name, desc, runtime, params, returns, timeoutMs } = valid
   const id = old?.id ?? `tol_${uuid().replaceAll('-', '').slice(0, 12)}`
-  const isStub = trimmed(valid.code) ? valid.code!.includes(STUB_MARK) : old?.needsImpl
+  const isStub = trimmed(valid.code) ? STUB_MARKS.some(mark => valid.code!.includes(mark)) : old?.needsImpl
   const now = Date.now()
   return {
     id,

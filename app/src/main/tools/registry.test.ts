@@ -186,6 +186,16 @@ test('a declaration waits for its code, and is described as it was declared', as
   expect((await tools.test(tool.id, { keyword: ' 钢 ' })).result).toMatchObject({ ok: true, echo: '钢' })
 })
 
+test('in English the code that a user is to go on with is English', () => {
+  vi.stubEnv('QUOR_VANE_LANG', 'en')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { tools } = toolRegistry()
+  const { id, name, desc } = tools.importFromJson(JSON.stringify({ name: 'price', description: 'Looks up a price' }))
+  const code = tools.readCode(id)
+  expect(code + tools.template()).not.toMatch(/\p{Script=Han}/u)
+  expect(tools.install({ name, desc, code }, { id }).needsImpl).toBe(true)
+})
+
 test("a switch holds though tool.json can't be replaced, and an edit by hand counts again", () => {
   const { addScript, tools, restart } = toolRegistry()
   const { id } = addScript('')

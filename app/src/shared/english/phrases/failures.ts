@@ -3,6 +3,7 @@ import type { Phrases } from '../phrase'
 
 export const failures: Phrases = [
   // Tasks
+  ['无法保留「', '"'],
   ['」的原件，因此没有改动任何文件：', '" could not be copied first, so no file was changed: '],
   // The agent backend
   ['无法启动 平台后台（', 'The backend cannot be started ('],

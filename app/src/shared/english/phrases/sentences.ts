@@ -92,6 +92,9 @@ export const sentences: Forms = [
   ['管理者拆解结果无法解析。原始输出：{rest}', "The manager's answer can't be read: {1}"],
   ['该多Agent群不存在', "The team doesn't exist"],
   ['已切换用户', 'The user has changed'],
+  ['目标已停止', 'The goal was stopped'],
+  ['文档不完整：缺少 {name}', 'The document is damaged: it lacks {1}'],
+  ['向量服务没有返回向量', 'The embedding service has returned no vectors'],
   ['未知原因', 'reason unknown'],
   ['未知', 'unknown'],
 
