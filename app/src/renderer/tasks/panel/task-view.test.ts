@@ -238,7 +238,7 @@ test('in English the panel is English, but for what belongs to the user', async 
   await look('[data-do=continue]', '[data-do=manage]', '[data-id=a]', '[data-do=leave]', '[data-id=a]')
   await look('[data-sub=process]')
   await expect.poll(() => page.innerText('#process-body')).toContain('File "保存.txt" is large: only')
-  expect(await page.innerText('#process-body')).toMatch(/甲\n\(The model/)
+  await expect.poll(() => page.innerText('#process-body')).toMatch(/甲\n\(The model/)
   await look('[data-tab=tasks]', '[data-id=b]', '[data-sub=result]')
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
   await page.click('#btn-copy-process')

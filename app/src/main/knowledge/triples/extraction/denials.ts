@@ -38,7 +38,9 @@ export function relationAsSaid(
 /** Empty for what the text doesn't have: many a model writes "无", "none" or false where there is no denial. */
 function quotedFrom(text: string, told: unknown): string {
   const words = typeof told === 'string' ? told.trim() : ''
-  return bare(words).length > 1 && words.split('…').every(part => text.includes(bare(part))) ? words : ''
+  // "No" stands in "Leeds Northern", too.
+  const isNone = /^(?:no|not|none|false|n\/a)\W*$/i.test(words)
+  return !isNone && bare(words).length > 1 && words.split('…').every(part => text.includes(bare(part))) ? words : ''
 }
 
 /** Of the words before the object, and behind it. */

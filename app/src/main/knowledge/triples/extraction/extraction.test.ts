@@ -3,6 +3,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Script, startModelServer } from '../../../../../test/support/model-server'
 import { tripleBases } from '../../../../../test/support/triples'
 import type { ModelConfig } from '../../../../shared/connections/chat-models'
+import '../../../../shared/english'
+import { setLang } from '../../../../shared/english/texts'
 import { EXTRACTION_RUNS } from '../../../../shared/knowledge/triples'
 import { TavrinExtractService } from '.'
 import { normalizeTriples, parseTriples } from './dialogue'
@@ -129,6 +131,7 @@ test.each([
   ['塔吊停止作业后不再由甲公司检修。', '塔吊', '责任单位', '甲公司', '不再由', '不再由'],
   ['除监理单位以外由甲公司负责。', '监理单位', '责任单位', '甲公司', '除…以外由', '除…以外由'],
   ['步距不得超过1.8m。', '步距', '最小限值', '1.8m', '不得超过', '最大限值'],
+  ['The step spacing must not exceed 1.8 m.', 'step spacing', '最大限值', '1.8 m', 'No', '最大限值'],
   ['塔吊不应当由甲公司检修。', '塔吊', '责任单位', '甲公司', undefined, '不应当由…检修'],
   ['无障碍电梯由甲公司检修。', '无障碍电梯', '责任单位', '甲公司', '无', '责任单位'],
   ['废油无害化处置由环保公司承担。', '废油', '责任单位', '环保公司', undefined, '责任单位'],
@@ -194,6 +197,23 @@ async function extraction(script: Script) {
     })
   return { ...bases, server, service, start, ended, queue: () => service.listReview(bases.kb.id, { status: 'all' }) }
 }
+
+test('in English a base has its relations and sources in English, since others read its file', async () => {
+  vi.stubEnv('QUOR_VANE_LANG', 'en')
+  setLang('en')
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    setLang('zh')
+  })
+  const { start, ended, tavrin, kb } = await extraction(() => [
+    JSON.stringify([{ subject: 'Acme Ltd.', predicate: '所在部位', object: 'Leeds', denied: 'No' }]),
+  ])
+  await start({ text: 'Acme Ltd. is located in Leeds.' })
+  await ended()
+  expect((await tavrin.exportText(kb.id, 'csv')).text).toMatch(
+    /"Acme Ltd.","location","Leeds",1,"AI extraction: pasted text"/,
+  )
+})
 
 const row = (index: number) => `${index === 1 ? '[' : ''}{"s":"甲${index}","p":"不得超过","o":"1.8m"},\n`
 
