@@ -100,6 +100,18 @@ export const labelOf = ({ text, level }: Line): string =>
 
 export const withoutNumber = (text: string): string => text.slice(numberAt(text).label.length)
 
+/** What is to stand in a line for which Word shows a number. */
+export function withoutShown(said: string, { number = '', text, level }: Line): string {
+  const automatic = number.trim()
+  // "4" isn't the number in "45天", and a heading may have another one now.
+  const isTitle = level > 0 && !/^\d/.test(text)
+  const count = isTitle ? `${automatic}(?!\\d)|\\d{1,2}(?=\\s)` : `${automatic}(?=\\s)`
+  const shown = /^\d+$/.test(automatic) ? new RegExp(`^(?:${count})`).exec(said)?.[0] : automatic
+  if (shown && said.startsWith(shown)) return said.slice(shown.length).replace(/^[、.．]?\s*/, '')
+  // Some type a number behind that of Word's.
+  return numberAt(text).label ? said : withoutNumber(said)
+}
+
 /** Each sign stays in its place. */
 const inUsualWidth = (text: string): string =>
   text.replace(/[^\0-\u2fff\u3003-\ufeff]/g, sign => {

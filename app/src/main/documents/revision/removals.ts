@@ -107,7 +107,7 @@ function removeMissing(
   const most = Math.max(...shared)
   // Of a text that the version has only in pieces, nobody wants gone what he doesn't speak of.
   const isWhole = both.isCovered(0, both.lines.length - 1)
-  const isAnyOther = isWhole && (wish.isShorter || wish.isAnew || missing.length === 1)
+  const isAnyOther = isWhole && (wish.isOfWords || missing.length === 1)
   for (const [index, gap] of missing.entries()) {
     // What stands before it may stand elsewhere, too.
     const before = both.old.findLastIndex((_, own) => own < gap[0]! && both.placeOf.has(own))

@@ -7,7 +7,7 @@ export interface Element {
   inner: [start: number, end: number]
 }
 
-const TAG = /<(\/?)([\w:.-]+)(?![\w:.-])((?:"[^"<]*"|'[^'<]*'|[^"'<>])*)>/g
+export const TAG = /<(\/?)([\w:.-]+)(?![\w:.-])((?:"[^"<]*"|'[^'<]*'|[^"'<>])*)>/g
 
 /** Those of one level. What stands between them goes with the one before. */
 export function elementsIn(content: string): Element[] {
