@@ -59,6 +59,16 @@ test('what was typed outlasts other dialogs, and is given up only by who says so
   await expect.poll(() => titles(page)).toEqual([])
 })
 
+test('what two quick presses ask for opens once', async () => {
+  const { page } = await openPage()
+  await openDialog(page, '甲')
+  await openDialog(page, '甲')
+  await page.evaluate(() => void [window.confirmBox('删除？'), window.confirmBox('删除？')])
+  await page.keyboard.press('Escape')
+  await page.click('.dialog [data-close] >> text=关闭')
+  await expect.poll(() => page.locator('.mask').count()).toBe(0)
+})
+
 test('whoever leaves is asked about a request that is half written', async () => {
   const { page, push, asked } = await openPage({ answers: { appLeave: () => true } })
   const hasLeft = () => asked.some(({ name }) => name === 'appLeave')

@@ -6,7 +6,7 @@
  * what has been changed in a dialog since it was opened or saved.
  */
 import { $ } from '../../drawing/dom'
-import { elementOf, html, type Markup } from '../../drawing/html'
+import { elementOf, html, type Markup, sameMarkup } from '../../drawing/html'
 import { isWriting } from './drafts'
 import { hasEdits, watchEdits } from './edits'
 
@@ -28,6 +28,7 @@ interface ModalOptions {
 
 interface OpenDialog extends Pick<ModalOptions, 'onReturn' | 'mayClose'> {
   mask: HTMLElement
+  dialog: Markup
   /** What had the focus before. */
   opener: Element | null
 }
@@ -42,7 +43,7 @@ export const frontDialog = (): HTMLElement | undefined => dialogs[0]?.mask
 
 export function openModal(dialog: Markup, options: ModalOptions = {}): HTMLElement {
   const { lg, sm, noClose, instead, onMount, onReturn, mayClose } = options
-  const replaced = dialogs.find(({ mask }) => mask === instead)
+  const replaced = dialogs.find(({ mask }) => mask === instead) ?? sameInFront(dialog)
   const mask = elementOf(html`
     <div class="mask ${dialogs.length === 0 && 'first'}">
       <div class="dialog ${lg ? 'large' : sm ? 'small' : ''}" role="dialog" aria-modal="true"
@@ -55,7 +56,7 @@ export function openModal(dialog: Markup, options: ModalOptions = {}): HTMLEleme
   }
   __i18n.fillKeyedTexts(mask)
   watchEdits(mask)
-  const opened = { mask, onReturn, mayClose, opener: replaced ? replaced.opener : document.activeElement }
+  const opened = { mask, dialog, onReturn, mayClose, opener: replaced ? replaced.opener : document.activeElement }
   if (replaced) {
     dialogs = dialogs.map(other => (other === replaced ? opened : other))
     replaced.mask.replaceWith(mask)
@@ -69,6 +70,10 @@ export function openModal(dialog: Markup, options: ModalOptions = {}): HTMLEleme
   if (mask === frontDialog() && !mask.contains(document.activeElement)) $('.dialog', mask).focus()
   return mask
 }
+
+/** Many people press everything twice, and the second press may come before what the first one opens. */
+const sameInFront = (dialog: Markup): OpenDialog | undefined =>
+  dialogs.slice(0, 1).find(open => sameMarkup(open.dialog, dialog) && !hasEdits(open.mask))
 
 /** Closes a dialog, without a question: the one in front, or the given one if it is still there. */
 export function closeModal(mask = frontDialog()): void {
@@ -156,8 +161,16 @@ export function watchCloseButtons(): void {
 export const confirmBox = async (question: string | Markup, agree = '确定'): Promise<boolean> =>
   (await choiceBox(question, [agree])) === agree
 
-/** Asks above the open dialog. Enter means the last answer; Escape means none, and so does the button before them. */
-export function choiceBox(question: string | Markup, answers: readonly string[]): Promise<string | undefined> {
+let questions: Markup[] = []
+
+/**
+ * Asks above the open dialog. Enter means the last answer; Escape means none, and so does the button before them. A
+ * question that stands there already isn't asked again.
+ */
+export async function choiceBox(given: string | Markup, answers: readonly string[]): Promise<string | undefined> {
+  const question = html`${given}`
+  if (questions.some(other => sameMarkup(other, question))) return undefined
+  questions.push(question)
   const focused = document.activeElement
   const mask = elementOf(html`
     <div class="mask above first">
@@ -171,6 +184,7 @@ export function choiceBox(question: string | Markup, answers: readonly string[])
     </div>`)
   return new Promise(resolve => {
     const answer = (chosen?: string) => {
+      questions = questions.filter(other => other !== question)
       mask.remove()
       keepFocusInFront()
       if (focused instanceof HTMLElement) focused.focus()

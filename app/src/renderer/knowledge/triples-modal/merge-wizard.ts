@@ -6,7 +6,7 @@ import { button } from '../../common/controls'
 import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
-import { control, isInFront, onPress, typeName } from './parts'
+import { control, onPress, typeName } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, whileCurrent } from './state'
 
 const plain = (text: string): string => text.toLowerCase().replace(/\s/g, '')
@@ -43,7 +43,7 @@ const option = ({ id, name, type, degree }: EntityView) =>
 export async function openMergeWizard(frame: Frame): Promise<void> {
   const kb = neededKb()
   const listed = kb && (await whileCurrent(answerOf(API.tvEntities(kb.id, { limit: 1000 }))))
-  if (!listed || !isInFront(frame.mask)) return
+  if (!listed || !frame.mask.isConnected) return
   if (listed.rows.length < 2) return window.toast('实体不足 2 个，无需合并', 'info')
   const groups = likelyDuplicates(listed.rows)
   const choice = (name: string, label: string) =>

@@ -90,9 +90,6 @@ export async function openForm(
   form.scrollIntoView({ block: 'nearest' })
 }
 
-/** Not once its dialog is closed, or lies below another: two quick presses would open that one twice. */
-export const isInFront = (element: HTMLElement): boolean => element.isConnected && !element.closest('[inert]')
-
 export async function copy(text: string, done: string, refused = '复制失败'): Promise<void> {
   await navigator.clipboard.writeText(text).then(
     () => confirmDone(done),

@@ -4,7 +4,7 @@ import { html, setMarkup } from '../../../../drawing/html'
 import { API } from '../../../common/api'
 import { button } from '../../../common/controls'
 import { titled } from '../../../common/titled'
-import { control, isInFront, onPress, relationLine } from '../parts'
+import { control, onPress, relationLine } from '../parts'
 import { complain, neededKb, storeSays, whileCurrent } from '../state'
 
 const hopCount = (count: number): string => __i18n.t('triples.hops').replace('{n}', String(count))
@@ -12,7 +12,7 @@ const hopCount = (count: number): string => __i18n.t('triples.hops').replace('{n
 export async function openPathDialog(pane: HTMLElement): Promise<void> {
   const kb = neededKb()
   const listed = kb && (await whileCurrent(API.tvEntities(kb.id, { limit: 1000 })))
-  if (!listed || !isInFront(pane)) return
+  if (!listed || !pane.isConnected) return
   const options = (listed.ok ? listed.value.rows : []).map(
     ({ id, name }) => html`<option value="${id}">${name}</option>`,
   )
