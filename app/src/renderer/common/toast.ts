@@ -1,5 +1,5 @@
 /** Short messages at the top of the window, the shortest first. */
-import { $ } from '../../drawing/dom'
+import { $, $$ } from '../../drawing/dom'
 import { html, type Markup, sameMarkup, setMarkup } from '../../drawing/html'
 
 const shown = new Map<HTMLElement, Markup>()
@@ -28,9 +28,11 @@ function remove(element: HTMLElement): void {
 function pile(): HTMLElement {
   const toasts = document.querySelector<HTMLElement>('.toasts') ?? document.createElement('div')
   toasts.className = 'toasts'
-  // Between the title and the badges. A title that leaves no room is covered for a moment.
-  const { right } = $('.top-bar > .push').getBoundingClientRect()
-  const left = Math.min($('.top-bar > .app-title').getBoundingClientRect().right + 10, right - innerWidth / 3)
+  // Between the title and what stands at the right. A title that leaves no room is covered for a moment.
+  const chat = $$('.full-view:not([hidden]) .group-name').at(-1)
+  const [title, room] = chat ? [chat.lastElementChild ?? chat, chat] : [$('.app-title'), $('.top-bar > .push')]
+  const { right } = room.getBoundingClientRect()
+  const left = Math.min(title.getBoundingClientRect().right + 10, right - innerWidth / 3)
   toasts.style.insetInline = `${left}px ${innerWidth - right}px`
   if (!toasts.isConnected) document.body.append(toasts)
   return toasts

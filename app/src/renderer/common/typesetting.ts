@@ -234,7 +234,7 @@ const [NARROWEST, ROOMY, LONGEST_WORD] = [4, 7, 9]
 
 /** In ems, near enough, with the room beside the words. */
 function widthOf(cell: string): Width {
-  const { words } = insideOf(cell)
+  const words = insideOf(cell).words.replace(/\*\*|`/g, '')
   const wide = words.match(/[\u2e80-\uffef]/g)?.length ?? 0
   const longest = Math.max(...words.split(/[\s\u2e80-\uffef]/).map(({ length }) => length))
   const whole = emsOf(words.length - wide, wide)

@@ -4,6 +4,7 @@ import type { TeamSummary } from '../../shared/teams'
 import type { ManagerSummary } from '../../shared/teams/managers'
 import { actsOn, button, html, type Markup, namedGroup, numbered, say, state, verbatim } from '../common'
 import { clippedName } from './clipped-name'
+import { standingOf } from './group-chat'
 
 const GROUPS: [title: string, holds: (team: TeamSummary) => boolean][] = [
   ['🎯 系统通用性创建', team => !team.system && team.origin === 'preset'],
@@ -34,7 +35,7 @@ function teamRow(team: TeamSummary): Markup {
         <span class="badge ${look}">${standing}</span>
       </div>
       <p class="card-text">👑 项目经理：${clippedName(pmName || '—')}｜👥 主业务Agent ${memberCount} 个｜并发 ${policy.maxParallel}${policy.inspect === false && '｜巡检关'}</p>
-      ${lastRound && html`<p class="card-text">最近一轮：${verbatim(lastRound.summary)}（${isUnderWay ? '进行中' : lastRound.status}）</p>`}
+      ${lastRound && html`<p class="card-text">最近一轮：${verbatim(lastRound.summary)}（${isUnderWay ? '进行中' : standingOf(lastRound.status)[1]}）</p>`}
       <div class="row">
         ${button('enter', '进入群聊', 'small main')}
         ${button('edit', '编辑', 'small')}

@@ -33,17 +33,20 @@ const offer = (action: string, hint: string, button: string, hindrance = '') => 
       ${hindrance !== '' && 'disabled'}>${button}</button>
   </div>`
 
+const presetOffer = () =>
+  offer(
+    'preset',
+    '按场景模板（工程方案编制 / 投标方案 / 科研方案 / 视频制作 / 通用方案）一键创建，内置「预审 → 初步方案 → 契约锁定 → 业务Agent执行 → 验收打回」通用流程。',
+    '🎯 系统类通用团队 · 一键创建',
+  )
+
 const body = () =>
   tabs(
     [
       {
         id: 'preset',
         label: '🎯 系统类通用团队',
-        panel: offer(
-          'preset',
-          '按场景模板（工程方案编制 / 投标方案 / 科研方案 / 视频制作 / 通用方案）一键创建，内置「预审 → 初步方案 → 契约锁定 → 业务Agent执行 → 验收打回」通用流程。',
-          '🎯 系统类通用团队 · 一键创建',
-        ),
+        panel: presetOffer(),
       },
       {
         id: 'custom',
@@ -64,7 +67,7 @@ const body = () =>
           state.teams.length < 2 ? '需先创建至少 2 个多Agent群' : '',
         ),
       },
-      { id: 'built', label: '📋 已建团队', panel: builtTeams() },
+      { id: 'built', label: '📋 已建团队', panel: html`${builtTeams()}${state.teams.length === 0 && presetOffer()}` },
       {
         id: 'system',
         label: '⭐ 系统多Agent团队',

@@ -2,7 +2,8 @@
 import type { TaskSummary } from '../../../shared/tasks'
 import { actsOn, fmtDate, html, type Markup, numbered, shortened } from '../../common'
 import { titleOf } from '../task-title'
-import { isTerminalStatus, statusColor, taskStatusText, tokText } from './figures'
+import { isTerminalStatus, tokText } from './figures'
+import { statusBadge } from './parts'
 
 interface CardMarks {
   /** On screen. */
@@ -55,7 +56,7 @@ const selectionBox = (task: TaskSummary, selected: boolean): Markup => html`
 function factsOf(task: TaskSummary, { parallel, liveSteps, progress }: CardMarks, finished: boolean): Markup {
   return html`
     <div class="facts">
-      <span class="badge ${statusColor(task.status)}">${taskStatusText(task.status)}</span>
+      ${statusBadge(task.status)}
       ${parallel && html`<span title="${tip('task.parallel.title')}">⚡ 并行中</span>`}
       ${!finished && liveSteps > 0 && html`<span title="${tip('task.steps.title')}">${numbered('task.step', liveSteps)}</span>`}
       ${!finished && progress && html`<span class="clip">⏳ ${progress}</span>`}

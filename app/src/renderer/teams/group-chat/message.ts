@@ -1,6 +1,6 @@
 /** One message of a group's chat. Only the platform's own words in it are translated, and nothing becomes markup. */
 import type { TeamMessage } from '../../../shared/teams'
-import { fmtTime, html, type Markup, numbered, say, verbatim, writing } from '../../common'
+import { fmtDate, html, type Markup, numbered, say, verbatim, writing } from '../../common'
 import { clippedName } from '../clipped-name'
 
 const TEAM_FOLD_CHARS = 2000
@@ -35,6 +35,9 @@ export const messageKey = ({ id, seq }: TeamMessage): string => String(id || seq
 
 export const shownText = (message: TeamMessage): string => (message.text ? __i18n.translateMessage(message) : '')
 
+/** With its day, unless that is today. */
+const timeOf = (timestamp: number): string => fmtDate(timestamp).replace(fmtDate(Date.now()).slice(0, 11), '')
+
 const WAYS: Record<string, string> = { feishu: '（飞书）', wecom: '（企业微信）' }
 
 function senderOf({ from, meta }: TeamMessage): Markup {
@@ -60,7 +63,7 @@ export function teamMsgHtml(message: TeamMessage, deletable: boolean): Markup {
         ${isDirected && html`<span class="chip">📩 定向 @${clippedName(to.name || to.id)}</span>`}
         ${meta?.zeroToken && html`<span class="chip">${__i18n.t('team.tokens.none')}</span>`}
         ${total > 0 && html`<span class="chip">${numbered('team.tokens', total)}</span>`}
-        <time class="push">${fmtTime(ts)}</time>
+        <time class="push">${timeOf(ts)}</time>
         ${
           deletable &&
           html`<button type="button" class="btn-icon" data-do="delete-message"

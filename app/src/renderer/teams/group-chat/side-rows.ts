@@ -25,21 +25,22 @@ interface Entry {
   id: string
   userText: string
   status: string
-  /** For a status that has no label of its own. */
-  otherLabel: string
   figures: string
   removeTooltip: string
 }
 
-const STANDINGS: Record<string, [tone: string, label?: string]> = {
+const STANDINGS: Record<string, [tone: string, label: string]> = {
   done: ['good', '完成'],
   failed: ['bad', '失败'],
-  running: ['busy'],
+  running: ['busy', '正在执行'],
+  stopped: ['', '已停止'],
   cut: ['', '已被重启中断'],
 }
 
-export function historyRow({ id, userText, status, otherLabel, figures, removeTooltip }: Entry): Markup {
-  const [tone, label = otherLabel] = STANDINGS[status] ?? []
+export const standingOf = (status: string) => STANDINGS[status] ?? (['', status] as const)
+
+export function historyRow({ id, userText, status, figures, removeTooltip }: Entry): Markup {
+  const [tone, label] = standingOf(status)
   const goal = __i18n.translateRemarks(userText)
   return html`
     <div class="side-row" ${actsOn(id, goal)}>

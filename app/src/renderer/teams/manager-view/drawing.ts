@@ -37,7 +37,6 @@ function renderManagerTasks({ history, cutGoals }: ManagerDetail): void {
     historyRow({
       ...entry,
       status: cutGoals.includes(entry.id) ? 'cut' : entry.status,
-      otherLabel: '正在执行',
       figures: numbered('group.dispatched', entry.dispatchedCount ?? 0),
       removeTooltip: '删除这条任务清单记录',
     }),

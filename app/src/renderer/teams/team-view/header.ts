@@ -14,6 +14,7 @@ const PHASES: Record<string, string> = {
   done: '✅ 本轮完成',
   failed: '❌ 本轮失败',
   stopped: '⛔ 已停止',
+  interrupted: '已被重启中断',
 }
 
 const teamPhaseLabel = (status: string): string => PHASES[status] ?? `状态：${status || '—'}`
@@ -75,7 +76,6 @@ function badgeOf({ status, round, running }: TeamDetail): Markup | false {
 const taskRow = (entry: TeamHistoryEntry): Markup =>
   historyRow({
     ...entry,
-    otherLabel: entry.status,
     figures:
       numbered('team.entry', entry.memberCount ?? 0, entry.pmCalls ?? 0) +
       (entry.tokens ? numbered('team.entry.tokens', entry.tokens) : ''),
