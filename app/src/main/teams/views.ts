@@ -58,6 +58,7 @@ export const teamSummaries = (context: TeamContext): TeamSummary[] =>
       pmName: team.pm.name,
       memberCount: team.members.length,
       running: roundViewOf(context, id).running,
+      isWaiting: context.rounds.get(id)?.status === 'awaiting_confirm',
     }
   })
 

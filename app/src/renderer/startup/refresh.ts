@@ -7,6 +7,7 @@ import { loadModels } from '../connections/chat-models-modal'
 import { applyBranding } from '../settings/branding'
 import { renderTaskList } from '../tasks/panel'
 import { renderToolbarSelects } from '../tasks/toolbar'
+import { refreshTeams } from '../teams/lists'
 import { updateSidebarChips } from './side-chips'
 
 const language = Promise.withResolvers<void>()
@@ -24,7 +25,7 @@ export async function refreshAll(): Promise<void> {
     load('models', API.modelList()),
     load('agents', API.agentList()),
     load('workflows', API.workflowList()),
-    load('teams', API.teamList()),
+    refreshTeams(),
     load('external', API.externalGet()),
     load('tasks', API.taskList()),
   ])

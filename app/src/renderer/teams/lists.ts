@@ -1,11 +1,12 @@
 /** The lists that the dialogs of teams are drawn from. One that can't be had stays as it was. */
 import type { TeamSummary } from '../../shared/teams'
 import { Choices } from '../agents/agents-modal/choices'
-import { API, answerOf, state } from '../common'
+import { $, API, answerOf, state } from '../common'
 
 export async function refreshTeams(): Promise<TeamSummary[]> {
   const answer = await answerOf(API.teamList(), '')
   if (answer.ok) state.teams = answer.value
+  $('#menu [data-page=teams]').dataset.waiting = String(state.teams.filter(({ isWaiting }) => isWaiting).length)
   return state.teams
 }
 

@@ -22,9 +22,10 @@ const group = (title: string, rows: Markup[]) =>
   html`<section class="section" ${namedGroup(say(title))}><h3>${title}（${rows.length}）</h3><div class="list">${rows}</div></section>`
 
 function teamRow(team: TeamSummary): Markup {
-  const { id, name, system, origin, status, running, pmName, memberCount, policy, lastRound } = team
+  const { id, name, system, origin, status, running, pmName, memberCount, policy, lastRound, isWaiting } = team
   const isDissolved = status === 'dissolved'
-  const [look, standing] = isDissolved ? ['', '已解散'] : running ? ['busy', '本轮执行中'] : ['good', '就绪']
+  const atWork = isWaiting ? ['warn', '等待确认计划'] : ['busy', '本轮执行中']
+  const [look, standing] = isDissolved ? ['', '已解散'] : running ? atWork : ['good', '就绪']
   const isUnderWay = ['running', 'planning', 'reviewing'].includes(lastRound?.status ?? '')
   return html`
     <div class="card team-row" ${actsOn(id, name)}>

@@ -130,3 +130,17 @@ test('the dialog opens although one of its lists can’t even be asked for', asy
   await openTeams(page)
   await page.waitForSelector('.team-row')
 })
+
+test('a team that waits for its user says so outside its chat', async () => {
+  const team = { id: 't', name: '标书组', isWaiting: false }
+  const { page, push } = await openPage({ answers: { teamList: () => [team] } })
+  const expectWaiting = (count: string) =>
+    expect.poll(() => page.getAttribute('[data-page=teams]', 'data-waiting')).toBe(count)
+  await expectWaiting('0')
+  for (const status of ['awaiting_confirm', 'running'] as const) {
+    team.isWaiting = status === 'awaiting_confirm'
+    const round = { id: 'r', status, phase: status, startedAt: 0, openQuestions: [] }
+    await push('teamState', { teamId: 't', status: 'active', round, members: [] })
+    await expectWaiting(team.isWaiting ? '1' : '0')
+  }
+})

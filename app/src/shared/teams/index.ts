@@ -127,6 +127,8 @@ export interface TeamSummary extends Omit<TeamRecord, 'pm' | 'members' | 'memory
   pmName: string
   memberCount: number
   running: boolean
+  /** Its round can't go on without the user. */
+  isWaiting: boolean
 }
 
 export interface TeamDetail extends TeamRecord {

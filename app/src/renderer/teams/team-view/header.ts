@@ -1,7 +1,8 @@
 /** How the team and its round stand: title, status bar and task list. */
 import { hasEnded, isActive, type TeamDetail, type TeamHistoryEntry, type TeamStateEvent } from '../../../shared/teams'
-import { API, html, listed, type Markup, numbered, redraw, speak, state, verbatim } from '../../common'
+import { $, API, html, listed, type Markup, numbered, redraw, speak, state, toast, verbatim } from '../../common'
 import { historyRow, shownText } from '../group-chat'
+import { refreshTeams } from '../lists'
 import { renderTeamConfirmBar } from './confirm-bar'
 import { renderTeamMembers, takeMemberStates } from './members'
 import { durationText, partOfView } from './parts'
@@ -21,6 +22,7 @@ const teamPhaseLabel = (status: string): string => PHASES[status] ?? `状态：$
 
 export function onTeamState(news: TeamStateEvent): void {
   const { teamId, status, round, members } = news
+  void noteWaiting(teamId, round?.status === 'awaiting_confirm')
   if (!teamId || teamId !== state.teamViewId) return
   if (round && round.status !== partOfView('.team-status').dataset.round) speakStanding(teamId, round)
   renderTeamStatus(round, members)
@@ -34,6 +36,14 @@ export function onTeamState(news: TeamStateEvent): void {
     round: round ? { userText: '', ...team.round, ...round, interrupted: round.status === 'interrupted' } : team.round,
     running: round !== null && isActive(round),
   })
+}
+
+/** A team waits without end, and its user may be anywhere in the window. */
+async function noteWaiting(teamId: string, isWaiting: boolean): Promise<void> {
+  if (isWaiting === state.teams.some(team => team.id === teamId && team.isWaiting)) return
+  const team = (await refreshTeams()).find(({ id }) => id === teamId)
+  const isInSight = teamId === state.teamViewId && !$('#team-view').hidden
+  if (isWaiting && team && !isInSight) toast(html`🫂 ${verbatim(team.name)} <b>等待确认计划</b>`, 'warn', 8000)
 }
 
 /** A round's end is heard once, with its outcome. */
