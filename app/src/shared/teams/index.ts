@@ -92,8 +92,9 @@ export interface TeamHistoryEntry {
   follows?: string[]
   /** Something of what was asked for is still to be done. */
   isUnfinished?: boolean
-  /** Of such a round, for whoever goes on with it: how it has ended, and what it was given. */
+  /** How such a round has ended, for whoever goes on with it. */
   outcome?: string
+  /** What it was given. */
   attachments?: Attachment[]
   at: number
 }

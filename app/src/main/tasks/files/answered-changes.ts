@@ -26,10 +26,10 @@ import type { Round } from '../round'
 import { setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
-import { documentNamed, type KnownDocument, knownDocuments } from './known-documents'
+import { documentNamed, isSpokenOf, type KnownDocument, knownDocuments, withoutName } from './known-documents'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile } from './wanted-files'
-import { type Asked, askForPart, askWhatIsMeant, type Meant, textMeant } from './what-is-meant'
+import { type Asked, askForPart, askWhatIsMeant, type Meant, textFor, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -56,7 +56,8 @@ export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
   const { handedIn = [] } = work.step
   const notes: StepNote[] = []
   for (const { file, text } of byFile(documents, handedIn)) {
-    if (typeof file === 'string') notes.push(...(await makeNew(work, documents, file, text)))
+    if (file === '') notes.push(...(await workInUnnamed({ ...work, answer: text }, documents)))
+    else if (typeof file === 'string') notes.push(...(await makeNew(work, documents, file, text)))
     else if (passagesIn(text).length > 0) notes.push(...(await change(work, file, text)))
     // A model that doesn't say has set the marks all the same.
     else notes.push(...(await workInAs((await askWhatIsMeant(work, file.name, text)) ?? 'change', work, file, text)))
@@ -81,8 +82,9 @@ function lastMeant(texts: readonly string[]): string {
   return Array.from(meant, ([old, now]) => passageAsked({ old, now })).join('\n')
 }
 
-async function change(work: AnsweredWork, document: KnownDocument, text: string): Promise<StepNote[]> {
+async function change(work: AnsweredWork, document: KnownDocument, written: string): Promise<StepNote[]> {
   const { place, round, step } = work
+  const text = withoutName(document, written)
   const { path, state, text: before } = document
   const trial = await trialOf(work, document, text)
   // As its translation, which has the same numbers in it.
@@ -168,7 +170,9 @@ const isNewText = ({ changes, unplaced, quoted }: Trial): boolean =>
 async function likely(work: Work, documents: readonly KnownDocument[], text: string): Promise<Trial[]> {
   const isPairs = passagesIn(text).length > 0
   const trials = await Promise.all(documents.map(document => trialOf(work, document, text)))
-  const isVersion = ({ changes, known, kept }: Trial) => changes + kept.length > 0 && known >= KNOWN
+  // It may be a version of each of them.
+  const least = KNOWN / (documents.filter(each => isSpokenOf(each, text)).length || 1)
+  const isVersion = ({ changes, known, kept }: Trial) => changes + kept.length > 0 && known >= least
   // New text for a document is less than what there is. Whatever is more is a text of its own.
   const isAddition = ({ document, changes, unplaced }: Trial) =>
     changes > 0 && unplaced.length === 0 && text.length < document.text.length
@@ -185,21 +189,55 @@ const formOf = async (work: Work, documents: readonly KnownDocument[], text: str
   (await likely(work, documents, text))[0]?.document
 
 async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocument[]): Promise<StepNote[]> {
-  const { step, answer } = work
+  const { answer } = work
   if (isMereClaim(answer)) return []
   const document = (await likely(work, documents, answer))[0]?.document ?? (await documentToAddTo(work, documents))
-  if (!document) return []
+  return document ? workInLikely(work, documents, document) : []
+}
+
+/** Marks that name no file, though there are several. */
+async function workInUnnamed(work: AnsweredWork, documents: readonly KnownDocument[]): Promise<StepNote[]> {
+  const document = await formOf(work, documents, work.answer)
+  return document ? workInLikely(work, documents, document) : makeNew(work, documents, '', work.answer)
+}
+
+async function workInLikely(work: AnsweredWork, documents: readonly KnownDocument[], document: KnownDocument) {
+  const { step, answer } = work
   const meant = await askWhatIsMeant(work, document.name, answer)
   // A letter may quote two versions of a clause in this form.
-  setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
+  if (!step.handedIn?.length) setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
-  const isVersion = passagesIn(answer, document.text).length === 0
+  const spokenOf = documents.filter(each => isSpokenOf(each, answer))
+  const several = spokenOf.length > 1 ? spokenOf : [document]
+  const known = several.map(({ text }) => text).join('\n')
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
   const isTalk = async (said: string) => (await askWhatIsMeant(work, document.name, said)) === 'neither'
-  const text = isVersion
-    ? await textMeant(work, withoutMarks(answer))
-    : await withoutTalkBehind(answer, isTalk, document.text)
+  if (passagesIn(answer, known).length > 0) {
+    const text = await withoutTalkBehind(answer, isTalk, known)
+    return several.length > 1 ? workInSeveral(work, several, meant, text) : workInAs(meant, work, document, text)
+  }
+  if (several.length > 1) return workInSeveral(work, several, meant, withoutMarks(answer))
+  const text = await textMeant(work, withoutMarks(answer))
   return workInAs(text ? meant : undefined, work, document, text)
+}
+
+/** One answer may hold the new text of two contracts. Only its author knows which lines are for which. */
+async function workInSeveral(
+  work: AnsweredWork,
+  documents: readonly KnownDocument[],
+  meant: Meant,
+  answer: string,
+): Promise<StepNote[]> {
+  const passages = passagesIn(answer, documents.map(({ text }) => text).join('\n'))
+  const isPlain =
+    passages.length > 0 && passages.every(({ old }) => documents.filter(({ text }) => text.includes(old)).length === 1)
+  const notes: StepNote[] = []
+  for (const document of documents) {
+    const own = passages.filter(({ old }) => document.text.includes(old))
+    const text = isPlain ? own.map(passageAsked).join('\n') : await textFor(work, document.name, answer)
+    if (text !== '') notes.push(...(await workInAs(text ? meant : undefined, work, document, text ?? '')))
+  }
+  return notes
 }
 
 /**

@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
+import { writeFiles } from '../../../../test/support/skills'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import type { StartTaskParams } from '../../../shared/tasks'
@@ -360,6 +361,37 @@ test('of two attached documents the one that an answer belongs to is changed', a
   await taskRunner(server).finish({ message: '放假改成五天', attachments })
   expect(readFileSync(notice, 'utf8')).toContain('1. 放假时间：四月四日至八日。')
   expect(readFileSync(contract, 'utf8')).not.toContain('放假')
+})
+
+const termsOf = (name: string, days: number) =>
+  `# ${name}供货合同\n\n1. 由${name}供应纸箱。\n\n2. 验收后${days}日内付款。\n\n3. 质保一年，自到货之日起算，期内免费更换有破损或受潮的纸箱。\n`
+const termPairs = [30, 60].map(old => `【原文】验收后${old}日内付款。【改为】验收后45日内付款。`).join('\n')
+test.each([
+  [
+    'each clause below its name',
+    '已改好：\n\n**《宏达》**\n2. 验收后45日内付款。\n\n**《彩云》**\n2. 验收后45日内付款。',
+  ],
+  ['whole', `以下是修改后的合同：\n\n## 宏达.md\n${termsOf('宏达', 45)}\n## 彩云.md\n${termsOf('彩云', 45)}`],
+  ['pairs', termPairs],
+  ['pairs in marks that name no file', `【交付】\n${termPairs}\n【完】`],
+])('one answer changes two contracts: %s', async (_form, answer) => {
+  const script = ({ body: { messages } }: ModelRequest): Reply => {
+    const asked = String(messages.at(-1)!.content)
+    const [, name] = /哪几行是要写进《(.+?)\.md》/.exec(asked) ?? []
+    if (name) {
+      const lines = asked.split('\n').filter(line => /^\d+\|/.test(line))
+      const first = lines.findIndex(line => line.includes(name))
+      const next = lines.findIndex((line, at) => at > first && /《彩云|彩云\.md/.test(line))
+      return [`${first + 1}-${next < 0 ? lines.length : next}`]
+    }
+    const [, sign = ''] = /【交付(\d{4})/.exec(messages[0]!.content) ?? []
+    return [asked.includes('怎么处理文件') ? 'change' : answer.replace(/【(交付|完)】/g, `【$1${sign}】`)]
+  }
+  await using server = await startModelServer(script)
+  const desk = writeFiles(scratchDir(), { '宏达.md': termsOf('宏达', 30), '彩云.md': termsOf('彩云', 60) })
+  const attachments = ['宏达.md', '彩云.md'].map(name => ({ name, path: join(desk, name) }))
+  await through(taskRunner(server), { message: '付款期限都改成45天', attachments })
+  for (const name of ['宏达', '彩云']) expect(readFileSync(join(desk, `${name}.md`), 'utf8')).toBe(termsOf(name, 45))
 })
 
 test('a report gets its pictures in a later round, and keeps them when its words change', async () => {

@@ -4,6 +4,7 @@ import { basename, dirname, extname } from 'node:path'
 import { versionAt } from '../../../system/file-version'
 import { nameKey, pathKey, samePath } from '../../../system/paths'
 import { isChangeable } from '../../documents/file-kinds'
+import { passagesIn } from '../../documents/revision'
 import type { Round } from '../round'
 import { earlierFiles } from './earlier-files'
 import { bodyOf, newestOf } from './versions'
@@ -87,4 +88,18 @@ export function documentNamed(documents: readonly KnownDocument[], name: string)
     documents.find(document => isMeantBy(document.formerNames)) ??
     (alike.length === 1 ? alike[0] : undefined)
   )
+}
+
+/** Its name, its title or a passage that stands in it. */
+export const isSpokenOf = ({ name, text }: KnownDocument, answer: string): boolean =>
+  [stemOf(basename(name)), text.trim().split('\n', 1)[0]!.trim()].some(title => answer.includes(title)) ||
+  passagesIn(answer).some(({ old }) => text.includes(old))
+
+/** Whoever writes for a document may set its name above the text. */
+export function withoutName({ name, text }: KnownDocument, version: string): string {
+  const lettersOf = (words: string) => words.replace(/[^\p{L}]/gu, '')
+  const [first = '', ...rest] = version.trimStart().split('\n')
+  const isFirst = (words: string) => lettersOf(words) === lettersOf(first)
+  const isName = isFirst(basename(name)) || isFirst(stemOf(basename(name)))
+  return isName && rest.length > 0 && !text.split('\n').some(isFirst) ? rest.join('\n').trimStart() : version
 }

@@ -6,7 +6,7 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { answeredChoice, type Choice, YES_OR_NO } from '../../../system/choices'
 import { errorText, truncate } from '../../../system/util'
 import { askOnce } from '../../connections/llm-once'
-import { documentMeant } from '../../documents/answered-text'
+import { documentMeant, linesMeant } from '../../documents/answered-text'
 import { seemsRefused } from '../../documents/remarks'
 import { addCost, reportedCost } from '../../model-loop/tokens'
 import type { RunContext } from '../context'
@@ -108,6 +108,10 @@ export async function hasRefused(ask: AskAside, answer: string): Promise<boolean
 /** The text in an answer that is to become a document; empty where it only speaks of one. */
 export const textMeant = (asked: Asked, answer: string): Promise<string> =>
   documentMeant(answer, question => askBeside(asked, '你只判断一段回答里哪些是正文。', question))
+
+/** What of an answer for several files is meant for that one. Nothing where it isn't clear. */
+export const textFor = (asked: Asked, name: string, answer: string): Promise<string | undefined> =>
+  linesMeant(answer, question => askBeside(asked, '你只判断一段回答里哪些是正文。', question), name)
 
 const ask = async <Word extends string>(asked: Asked, choice: Choice<Word>, ...rest: [string, string, string]) =>
   answeredChoice(await choose((...question) => askBeside(asked, ...question), choice, ...rest), choice)

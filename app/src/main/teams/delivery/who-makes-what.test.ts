@@ -179,6 +179,20 @@ test('whose change was stopped, an attached document is gone on with, and not th
   expect(readFileSync(report.finalFile!, 'utf8')).toBe('甲写的正文\n')
 })
 
+test('of two attached contracts the second is changed in the next round, which only names it', async () => {
+  const team = await teamAtWork({ classify: json({ type: 'new' }), 甲: ['2. 验收合格后45日内付款。'] })
+  const attachments = ['纸箱.md', '标签.md'].map(name => ({ name, path: join(team.folder, name) }))
+  for (const { name, path } of attachments) writeFileSync(path, `${name}合同\n\n2. 验收合格后30日内付款。\n`)
+  for (const [text, name] of [
+    ['付款都改成45天，先改纸箱', '纸箱.md'],
+    ['再改标签', '标签.md'],
+  ] as const) {
+    team.answers.plan = planOf('甲', { changedAttachment: name })
+    const { finalFile } = await team.run(text, text.startsWith('再') ? {} : { attachments })
+    expect(readFileSync(finalFile!, 'utf8')).toBe(`${name}合同\n\n2. 验收合格后45日内付款。\n`)
+  }
+})
+
 test.each([
   '已修改并保存',
   '第四章已删除。',

@@ -2,7 +2,7 @@
  * Whether a goal is new or goes on with the last. What goes on is a question about the finished round, a rule for the
  * future, or a change to its result.
  */
-import { basename, dirname } from 'node:path'
+import { basename, dirname, extname } from 'node:path'
 import type { Attachment } from '../../../shared/tasks'
 import type { TeamHistoryEntry } from '../../../shared/teams'
 import { type Choice, clearChoice, wordsFor } from '../../../system/choices'
@@ -74,6 +74,7 @@ export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): 
  */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
+  round.attachments.push(...givenAndNamed(round, previous))
   const goesOn = previous.isUnfinished && resumes(said, previous.userText) === true
   // What has left no file of its own may have had nothing to do with the one before it.
   const hasOwnFile = !previous.follows?.includes(previous.id)
@@ -101,6 +102,16 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   await goOnWith(context, round, previous, kind)
   return false
 }
+
+/** "再改标签合同" speaks of a file that the last round was given and hasn't changed. */
+const givenAndNamed = (
+  { userText, attachments }: TeamRound,
+  { finalFile, attachments: before = [] }: TeamHistoryEntry,
+): Attachment[] =>
+  before.filter(({ name, path }) => {
+    const isKnown = name === basename(finalFile ?? '') || attachments.some(file => file.path === path)
+    return !isKnown && userText.includes(basename(name, extname(name)))
+  })
 
 /** Whoever goes on with unfinished work needs what was given for it. */
 function withLeft(

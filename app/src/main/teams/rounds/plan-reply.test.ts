@@ -39,10 +39,16 @@ test.each<[unknown, string | undefined, number]>([
   ['合同.docx（修改）', '合同.docx', 0],
   ['D:\\资料\\合同.docx', '合同.docx', 0],
   ['照片.png', undefined, 0],
+  [undefined, '合同.docx', 0],
   [['合同.docx', '报价.xlsx'], '合同.docx', 1],
 ])('that %j is to be changed means %s', (changedAttachment, name, questions) => {
   const attachments = ['合同.docx', '报价.xlsx', '照片.png'].map(file => ({ name: file, path: `/a/${file}` }))
-  const plan = readPlan(TEAM, { assignments: { memberId: '甲', task: '改' }, changedAttachment }, [], attachments)
+  const plan = readPlan(
+    TEAM,
+    { assignments: { memberId: '甲', task: '改', deliverables: ['合同.docx'] }, changedAttachment },
+    [],
+    attachments,
+  )
   expect([plan.changes?.name, plan.openQuestions.length]).toEqual([name, questions])
 })
 

@@ -108,8 +108,10 @@ function readAssignments(team: TeamRecord, reply: JsonObject) {
   return { assignments, unclear }
 }
 
+/** A plan that leaves the field out may say it by what is to be delivered. */
 function changedAttachments(reply: JsonObject, attachments: readonly Attachment[]): Attachment[] {
-  const names = fileNamesIn(reply.changedAttachment).map(name => name.replace(/[《》「」“”"]/g, ''))
+  const { changedAttachment = entriesIn(reply).flatMap(({ deliverables }) => deliverables) } = reply
+  const names = fileNamesIn(changedAttachment).map(name => name.replace(/[《》「」“”"]/g, ''))
   return attachments.filter(({ name, path }) => isNamedLike(names, name) && (isChangeable(path) || isWorkbook(path)))
 }
 

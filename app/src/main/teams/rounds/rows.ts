@@ -56,8 +56,8 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   ...(isUnfinished(round) && {
     isUnfinished: true,
     outcome: truncate(round._outcome ?? '', 1000),
-    attachments: round.attachments,
   }),
+  ...(round.attachments.length > 0 && { attachments: round.attachments }),
   ...(round.prevHistory?.id && { follows: followedBy(round) }),
   at: Date.now(),
 })
