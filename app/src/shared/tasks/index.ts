@@ -88,7 +88,7 @@ export type StepNote =
   | { kind: 'missing-files'; paths: string[]; foundAt: string[]; hint?: 'standalone' | 'skill' }
   | { kind: 'no-word-files'; paths: string[] }
   /** The main document was made of drafts; without any, of the answer. */
-  | { kind: 'document-made'; path: string; drafts: string[] }
+  | { kind: 'document-made'; path: string; drafts: string[] /** As `versionAt` tells it. */; state?: string }
   /**
    * `before` is where the document is as the step has found it, if it was kept, and `theirs` where it is as others have
    * saved it, if the step has gone on from that.

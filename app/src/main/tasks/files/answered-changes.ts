@@ -7,23 +7,25 @@
  * change a document, its model is asked for one word: whether that is meant for this file, for a new one, or for neither.
  * No words of the request decide it.
  */
+import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { type HandedIn, withoutMarks } from '../../../shared/handed-in'
 import type { StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
+import { statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { changeText, type Outcome } from '../../documents/changed-document'
 import { csvText } from '../../documents/csv-file'
-import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
+import { isChangeable, isCsv, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { CHANGES_HERE, passageAsked, passagesIn, withoutTalkBehind } from '../../documents/revision'
 import type { Round } from '../round'
-import { setAnswer } from '../step-notes'
+import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
 import { documentNamed, isSpokenOf, type KnownDocument, knownDocuments, withoutName } from './known-documents'
@@ -83,7 +85,7 @@ function lastMeant(texts: readonly string[]): string {
 }
 
 async function change(work: AnsweredWork, document: KnownDocument, written: string): Promise<StepNote[]> {
-  const { place, round, step } = work
+  const { place, step } = work
   const text = withoutName(document, written)
   const { path, state, text: before } = document
   const trial = await trialOf(work, document, text)
@@ -93,8 +95,7 @@ async function change(work: AnsweredWork, document: KnownDocument, written: stri
   const isNew = isOther || isNewText(trial)
   // What somebody has saved meanwhile stays.
   const wish = (await versionAt(path)) === state ? place.wish : { words: place.wish, before }
-  const known = await filesToKeep(round, round.before)
-  await place.kept.keep([known.find(file => samePath(file.path, path)) ?? { path, origin: 'earlier' }])
+  await keep(work, path)
   return (
     (await changeDocument(place, step, path, {
       version: { text },
@@ -103,6 +104,28 @@ async function change(work: AnsweredWork, document: KnownDocument, written: stri
       isMeant: () => true,
     })) ?? []
   )
+}
+
+async function keep({ place, round }: AnsweredWork, path: string): Promise<void> {
+  const known = await filesToKeep(round, round.before)
+  await place.kept.keep([known.find(file => samePath(file.path, path)) ?? { path, origin: 'earlier' }])
+}
+
+/** The first agent has written an outline as the main document, and the next one the text. */
+async function writeOut(work: AnsweredWork, outline: KnownDocument): Promise<StepNote[]> {
+  const { path, name, state } = outline
+  const part = await askForPart(work, name, work.answer)
+  if (part === 'neither') return []
+  const text = part && (await textMeant(work, withoutMarks(work.answer)))
+  if (!text) return [{ kind: 'undecided', paths: [path] }]
+  const isFree = !(await isOpenElsewhere(path)) && !(await work.context.isFileLocked(path))
+  // Its user may have set marks in it since.
+  const isAsMade = work.round.task.steps.some(step => notesOf(step, 'document-made').some(made => made.state === state))
+  if (part === 'add' || !isFree || !isAsMade) return change(work, outline, text)
+  await keep(work, path)
+  const sizeBefore = (await statOf(path))?.size ?? 0
+  await writeWholeFile(path, await renderDocxFromMd(text))
+  return [{ kind: 'worked-in', path, sizeBefore, isWhole: true }]
 }
 
 /** A copy of the document whose text it is, with what is new in it. That one stays as it is. */
@@ -189,9 +212,15 @@ const formOf = async (work: Work, documents: readonly KnownDocument[], text: str
   (await likely(work, documents, text))[0]?.document
 
 async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocument[]): Promise<StepNote[]> {
-  const { answer } = work
-  if (isMereClaim(answer)) return []
-  const document = (await likely(work, documents, answer))[0]?.document ?? (await documentToAddTo(work, documents))
+  const { answer, round } = work
+  const { mainFile } = round.task
+  // The main document is still to be made of it.
+  if (isMereClaim(answer) || (mainFile && !existsSync(mainFile.path))) return []
+  const [best] = await likely(work, documents, answer)
+  const isMade = ({ path, text }: KnownDocument) => samePath(path, mainFile!.path) && text.length < answer.length
+  const outline = !best && mainFile?.mode === 'generate' && documents.find(isMade)
+  if (outline) return writeOut(work, outline)
+  const document = best?.document ?? (await documentToAddTo(work, documents))
   return document ? workInLikely(work, documents, document) : []
 }
 

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
 import { decodeText } from '../../../system/encodings'
-import { isSameVersion } from '../../../system/file-version'
+import { isSameVersion, versionAt } from '../../../system/file-version'
 import { namesIn, statOf } from '../../../system/lenient-files'
 import { isBesideOpenDocument, pathKey } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
@@ -62,7 +62,7 @@ export async function finalizeGeneratedDocxMain(work: Work): Promise<StepNote | 
   })
   if (!(await isRealDocx(path)))
     throw new Error(`${FAILED}软件生成的 Word 文件校验未通过（${path}）。请点「🔄 续接修改」重试。`)
-  return { kind: 'document-made', path, drafts }
+  return { kind: 'document-made', path, drafts, state: await versionAt(path) }
 }
 
 const isLong = (text: string): boolean => text.replace(/\s/g, '').length >= MIN_CHARACTERS

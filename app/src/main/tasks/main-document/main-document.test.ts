@@ -10,8 +10,8 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { documentTasks, LONG_TEXT, saves } from '../../../../test/support/document-tasks'
-import { callTools, type ModelRequest } from '../../../../test/support/model-server'
+import { actingAs, documentTasks, LONG_TEXT, saves } from '../../../../test/support/document-tasks'
+import { callTools, type ModelRequest, type Reply } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 import type { StepFileCheck } from '../../../shared/tasks'
@@ -67,6 +67,23 @@ test.each([
     paragraphs,
   ])
   expect(server.requests).toHaveLength(2)
+})
+
+test('the first agent writes an outline, and the text of the second takes its place', async () => {
+  const outline = ['第一章 概况', '第二章 施工'].map(title => `${title}\n1. ${'依据和做法、'.repeat(9)}`).join('\n')
+  const text = `# 方案\n\n## 第一章 概况\n\n${LONG_TEXT}\n\n## 第二章 施工\n\n${LONG_TEXT}`
+  const agents = { 大纲: () => [outline], 编写: () => [text] }
+  const script = (request: ModelRequest): Reply => {
+    const asked = String(request.body.messages.at(-1)!.content)
+    const lines = [...asked.matchAll(/^\d+\|/gm)].length
+    if (lines > 0) return [`1-${lines}`]
+    return asked.includes('应该怎么写进') ? ['replace'] : actingAs(agents)(request)
+  }
+  const { through, folder } = await documentTasks(agents, { script })
+  await through()
+  expect(
+    withDocx(join(folder, '方案.docx'), 'show([p.text for p in d.paragraphs if p.style.name[:7] == "Heading"])'),
+  ).toEqual(['方案', '第一章 概况', '第二章 施工'])
 })
 
 test('no text is saved over the document', async () => {
