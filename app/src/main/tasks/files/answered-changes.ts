@@ -193,8 +193,10 @@ const isNewText = ({ changes, unplaced, quoted }: Trial): boolean =>
 async function likely(work: Work, documents: readonly KnownDocument[], text: string): Promise<Trial[]> {
   const isPairs = passagesIn(text).length > 0
   const trials = await Promise.all(documents.map(document => trialOf(work, document, text)))
-  // It may be a version of each of them.
-  const least = KNOWN / (documents.filter(each => isSpokenOf(each, text)).length || 1)
+  // It may hold a version of each.
+  const spokenOf = documents.filter(each => isSpokenOf(each, text))
+  const isOfAll = text.length > KNOWN * spokenOf.reduce((length, each) => length + each.text.length, 0)
+  const least = KNOWN / ((isOfAll && spokenOf.length) || 1)
   const isVersion = ({ changes, known, kept }: Trial) => changes + kept.length > 0 && known >= least
   // New text for a document is less than what there is. Whatever is more is a text of its own.
   const isAddition = ({ document, changes, unplaced }: Trial) =>
