@@ -1,5 +1,4 @@
 /** Tells a model the standard relations, and folds what it writes in their place back onto them. */
-import { translateText } from '../../../../shared/english/texts'
 import type { Relation } from '../../../../shared/knowledge/triples'
 import { trimmed } from '../../../../system/util'
 import { RELATIONS } from './relations'
@@ -14,9 +13,6 @@ export const dictInfo = (): Relation[] => structuredClone([...RELATIONS])
 /** All of them where none is named. */
 export const relationKeys = (enabledKeys?: readonly string[]): string[] =>
   Array.isArray(enabledKeys) && enabledKeys.length > 0 ? enabledKeys.filter(key => BY_KEY.has(key)) : [...BY_KEY.keys()]
-
-/** A standard relation in the language of the interface. Whatever else a text says stays. */
-export const shownRelation = (name: string): string => (BY_KEY.has(name) ? translateText(name) : name)
 
 export const isLiteralRelation = (key: string): boolean => BY_KEY.get(key)?.lit ?? false
 

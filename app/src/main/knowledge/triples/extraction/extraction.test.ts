@@ -3,8 +3,6 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Script, startModelServer } from '../../../../../test/support/model-server'
 import { tripleBases } from '../../../../../test/support/triples'
 import type { ModelConfig } from '../../../../shared/connections/chat-models'
-import '../../../../shared/english'
-import { setLang } from '../../../../shared/english/texts'
 import { EXTRACTION_RUNS } from '../../../../shared/knowledge/triples'
 import { TavrinExtractService } from '.'
 import { normalizeTriples, parseTriples } from './dialogue'
@@ -197,23 +195,6 @@ async function extraction(script: Script) {
     })
   return { ...bases, server, service, start, ended, queue: () => service.listReview(bases.kb.id, { status: 'all' }) }
 }
-
-test('in English a base has its relations and sources in English, since others read its file', async () => {
-  vi.stubEnv('QUOR_VANE_LANG', 'en')
-  setLang('en')
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-    setLang('zh')
-  })
-  const { start, ended, tavrin, kb } = await extraction(() => [
-    JSON.stringify([{ subject: 'Acme Ltd.', predicate: '所在部位', object: 'Leeds', denied: 'No' }]),
-  ])
-  await start({ text: 'Acme Ltd. is located in Leeds.' })
-  await ended()
-  expect((await tavrin.exportText(kb.id, 'csv')).text).toMatch(
-    /"Acme Ltd.","location","Leeds",1,"AI extraction: pasted text"/,
-  )
-})
 
 const row = (index: number) => `${index === 1 ? '[' : ''}{"s":"甲${index}","p":"不得超过","o":"1.8m"},\n`
 

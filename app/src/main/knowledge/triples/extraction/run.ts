@@ -2,7 +2,6 @@
 import { basename } from 'node:path'
 import type { ModelConfig } from '../../../../shared/connections/chat-models'
 import type { ExtractionJob, ReviewItem } from '../../../../shared/knowledge/triples'
-import { bilingual } from '../../../../system/user-language'
 import { errorText } from '../../../../system/util'
 import type { BackendClient } from '../../../connections/backend/dsh-client'
 import { askOnce } from '../../../connections/llm-once'
@@ -10,7 +9,7 @@ import { AskError } from '../../../connections/question'
 import type { TavrinService } from '..'
 import { doubtsRequest, settleDoubts } from './denials'
 import { buildMessages, normalizeTriples, parseTriples, type Reply, type Row } from './dialogue'
-import { relationKeys, shownRelation } from './dictionary'
+import { relationKeys } from './dictionary'
 import { evidenceIn } from './evidence'
 import { keyOf, Progress, progressFile } from './progress'
 import type { ReviewQueues } from './review-queue'
@@ -98,7 +97,7 @@ async function readChunks({ job, files, text }: Run): Promise<Chunk[]> {
       job.errors.push(`${basename(file)}：${errorText(error)}`)
     }
   }
-  if (text) sources.push({ name: bilingual('粘贴文本', 'pasted text'), text, warn: '' })
+  if (text) sources.push({ name: '粘贴文本', text, warn: '' })
   job.files = sources.map(({ name, text, warn }) => ({ name, chars: text.length, warn }))
   return sources.flatMap(({ name, text }) => {
     const all = text.length < 10 ? [] : chunk(text, name)
@@ -188,14 +187,8 @@ async function lookAgain(run: Run, rows: readonly Row[]): Promise<void> {
 }
 
 async function insert({ job, tavrin, reviews }: Run, { name, index, total }: Chunk, rows: Row[]): Promise<void> {
-  const source = bilingual(`AI抽取:${name}`, `AI extraction: ${name}`)
-  // A base leaves the window, as a file and for agents.
-  const inputs = rows.map(({ sentence: _, unless: __, p, ...row }) => ({
-    ...row,
-    p: shownRelation(p),
-    source,
-    weight: 1,
-  }))
+  const source = `AI抽取:${name}`
+  const inputs = rows.map(({ sentence: _, unless: __, ...row }) => ({ ...row, source, weight: 1 }))
   const batch = await tavrin.addTriples(job.kbId, inputs)
   job.created += batch.created
   job.duplicated += batch.dup
