@@ -106,6 +106,22 @@ open(${JSON.stringify(path)}, 'w', encoding='utf8').write(text.replace('周二',
 })
 
 test.each([
+  ['yes', ['新员工须知', '1. 报到当天到前台领取工牌。', '2. 上班时间为9:30。', '3. 费用发生后30日内报销。']],
+  ['no', ['2. 上班时间为9:30。']],
+])(
+  'a round that answers only what has changed exports the whole text, if its model says so: %s',
+  async (word, lines) => {
+    const notice = '# 新员工须知\n\n1. 报到当天到前台领取工牌。\n\n2. 上班时间为9:00。\n\n3. 费用发生后30日内报销。'
+    await using server = await startModelServer([[notice], ['好的，已更新：\n\n2. 上班时间为9:30。'], [word]])
+    const { run, finish } = taskRunner({ baseURL: server.baseURL })
+    const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+    const { id } = await finish({ message: '写新员工须知' })
+    await finish({ message: '上班时间改成9:30', continueTaskId: id })
+    expect(paragraphsOf((await exporter.exportTask(id)).file)).toEqual(lines)
+  },
+)
+
+test.each([
   ['以下是会议纪要：\n\n# 会议纪要\n\n## 一、时间\n\n周二', ['会议纪要', '一、时间', '周二']],
   ['安排如下：\n\n# 时间\n\n周二\n\n# 地点\n\n三楼', ['安排如下：', '时间', '周二', '地点', '三楼']],
   ['各部门：\n\n# 放假通知\n\n周二放假。', ['各部门：', '放假通知', '周二放假。']],

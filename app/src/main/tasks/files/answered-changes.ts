@@ -29,6 +29,7 @@ import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
 import { documentNamed, isSpokenOf, type KnownDocument, knownDocuments, withoutName } from './known-documents'
+import { completeAnswer } from './partial-answers'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile } from './wanted-files'
 import { type Asked, askForPart, askWhatIsMeant, type Meant, textFor, textMeant } from './what-is-meant'
@@ -54,7 +55,10 @@ export const KNOWN = 0.5
 
 export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
   const documents = work.documents ?? (await knownDocuments(work.round))
-  if (documents.length === 0) return []
+  if (documents.length === 0) {
+    await completeAnswer(work)
+    return []
+  }
   const { handedIn = [] } = work.step
   const notes: StepNote[] = []
   for (const { file, text } of byFile(documents, handedIn)) {

@@ -73,6 +73,16 @@ export const tellsOfFile = async (asked: Asked, answer: string): Promise<boolean
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
 
+/** Of an answer that is shorter than the text which the round before it has given. */
+export const isOnlyChange = async (asked: Asked, answer: string): Promise<boolean> =>
+  (await ask(
+    asked,
+    YES,
+    '你只判断一段回答是不是上一轮正文的改动。',
+    answer,
+    '这段回答是不是只写出了上一轮正文里改动的部分，正文的其余部分仍然有效？',
+  )) === 'yes'
+
 /** Of an answer that broke off. Whoever has stopped it may want another one. */
 export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
   (await ask(
