@@ -47,7 +47,7 @@ const body = () =>
     ({ id, name, root }) => html`
       <label class="check">
         <input type="checkbox" value="${id}">
-        <span class="grow path"><span translate="no">📚 ${name} <small class="clamp" title="${root}">${root}</small></span> <small class="bound-to"></small></span>
+        <span class="grow path"><span translate="no">📚 ${name} <small class="clamp" title="${root}">${root}</small></span> <small class="bound-to clamp"></small></span>
       </label>`,
   )}`
 
@@ -58,9 +58,10 @@ const foot = html`
 
 function show({ base, box, choice }: Row): void {
   box.checked = choice === 'everybody'
-  const agents = boundAgents(base).map(({ name }) => name)
-  const about = agents.length > 0 && html`${ABOUT_CHOICE[choice]}${verbatim(listed(agents))}`
-  setMarkup($('.bound-to', box.parentElement!), html`${about}`)
+  const agents = listed(boundAgents(base).map(({ name }) => name))
+  const about = $('.bound-to', box.parentElement!)
+  about.title = agents
+  setMarkup(about, html`${agents && html`${ABOUT_CHOICE[choice]}${verbatim(agents)}`}`)
 }
 
 export function openKbSelectModal() {
