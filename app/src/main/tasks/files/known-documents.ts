@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, extname } from 'node:path'
 import { versionAt } from '../../../system/file-version'
 import { nameKey, pathKey, samePath } from '../../../system/paths'
-import { WORD_DRAFT } from '../../documents/draft-path'
 import { isChangeable } from '../../documents/file-kinds'
 import { passagesIn } from '../../documents/revision'
 import type { Round } from '../round'
@@ -23,7 +22,7 @@ export interface KnownDocument {
 
 /** Of what earlier rounds have made, only the last: a model that reads a whole project for one question costs a lot. */
 const MOST_EARLIER = 3
-const DRAFT = new RegExp(`${WORD_DRAFT.source}|\\.改动\\.md$`, 'i')
+const DRAFT = /\.(?:内容\d*|改动)\.md$/
 
 /** The newest first: a document that was made after the form of another one comes before that. */
 export function changeableFiles(
