@@ -243,34 +243,39 @@ async function workInLikely(work: AnsweredWork, documents: readonly KnownDocumen
   if (!step.handedIn?.length) setAnswer(step, meant === 'neither' ? answer : withoutMarks(answer, true))
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
   const spokenOf = documents.filter(each => isSpokenOf(each, answer))
-  const several = spokenOf.length > 1 ? spokenOf : [document]
+  const several = meant === 'change' && spokenOf.length > 1 ? spokenOf : [document]
   const known = several.map(({ text }) => text).join('\n')
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
   const isTalk = async (said: string) => (await askWhatIsMeant(work, document.name, said)) === 'neither'
   if (passagesIn(answer, known).length > 0) {
     const text = await withoutTalkBehind(answer, isTalk, known)
-    return several.length > 1 ? workInSeveral(work, several, meant, text) : workInAs(meant, work, document, text)
+    return several.length > 1 ? changeSeveral(work, several, text) : workInAs(meant, work, document, text)
   }
-  if (several.length > 1) return workInSeveral(work, several, meant, withoutMarks(answer))
+  if (several.length > 1) return changeSeveral(work, several, withoutMarks(answer))
   const text = await textMeant(work, withoutMarks(answer))
   return workInAs(text ? meant : undefined, work, document, text)
 }
 
 /** One answer may hold the new text of two contracts. Only its author knows which lines are for which. */
-async function workInSeveral(
+async function changeSeveral(
   work: AnsweredWork,
   documents: readonly KnownDocument[],
-  meant: Meant,
   answer: string,
 ): Promise<StepNote[]> {
   const passages = passagesIn(answer, documents.map(({ text }) => text).join('\n'))
   const isPlain =
     passages.length > 0 && passages.every(({ old }) => documents.filter(({ text }) => text.includes(old)).length === 1)
-  const notes: StepNote[] = []
+  const parts: { document: KnownDocument; text: string | undefined }[] = []
   for (const document of documents) {
     const own = passages.filter(({ old }) => document.text.includes(old))
     const text = isPlain ? own.map(passageAsked).join('\n') : await textFor(work, document.name, answer)
-    if (text !== '') notes.push(...(await workInAs(text ? meant : undefined, work, document, text ?? '')))
+    parts.push({ document, text })
+  }
+  const isForNone = parts.every(({ text }) => !text)
+  const notes: StepNote[] = []
+  for (const { document, text } of parts) {
+    if (text) notes.push(...(await change(work, document, text)))
+    else if (text === undefined || isForNone) notes.push({ kind: 'undecided', paths: [document.path] })
   }
   return notes
 }
