@@ -28,7 +28,7 @@ import type { Round } from '../round'
 import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
-import { documentNamed, isSpokenOf, type KnownDocument, knownDocuments, withoutName } from './known-documents'
+import { documentNamed, isSpokenOf, type KnownDocument, knownDocuments, withoutNames } from './known-documents'
 import { completeAnswer } from './partial-answers'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile } from './wanted-files'
@@ -90,7 +90,7 @@ function lastMeant(texts: readonly string[]): string {
 
 async function change(work: AnsweredWork, document: KnownDocument, written: string): Promise<StepNote[]> {
   const { place, step } = work
-  const text = withoutName(document, written)
+  const text = withoutNames([document], written)
   const { path, state, text: before } = document
   const trial = await trialOf(work, document, text)
   // As its translation, which has the same numbers in it.
@@ -196,7 +196,8 @@ const isNewText = ({ changes, unplaced, quoted }: Trial): boolean =>
 /** Documents that the text is a version of, or whose passages it quotes: the best first. */
 async function likely(work: Work, documents: readonly KnownDocument[], text: string): Promise<Trial[]> {
   const isPairs = passagesIn(text).length > 0
-  const trials = await Promise.all(documents.map(document => trialOf(work, document, text)))
+  const own = withoutNames(documents, text)
+  const trials = await Promise.all(documents.map(document => trialOf(work, document, own)))
   // It may hold a version of each.
   const spokenOf = documents.filter(each => isSpokenOf(each, text))
   const isOfAll = text.length > KNOWN * spokenOf.reduce((length, each) => length + each.text.length, 0)

@@ -95,11 +95,17 @@ export const isSpokenOf = ({ name, text }: KnownDocument, answer: string): boole
   [stemOf(basename(name)), text.trim().split('\n', 1)[0]!.trim()].some(title => answer.includes(title)) ||
   passagesIn(answer).some(({ old }) => text.includes(old))
 
-/** Whoever writes for a document may set its name above the text. */
-export function withoutName({ name, text }: KnownDocument, version: string): string {
-  const lettersOf = (words: string) => words.replace(/[^\p{L}]/gu, '')
-  const [first = '', ...rest] = version.trimStart().split('\n')
-  const isFirst = (words: string) => lettersOf(words) === lettersOf(first)
-  const isName = isFirst(basename(name)) || isFirst(stemOf(basename(name)))
-  return isName && rest.length > 0 && !text.split('\n').some(isFirst) ? rest.join('\n').trimStart() : version
+/** Whoever writes for documents may set their names above the texts. */
+export const withoutNames = (documents: readonly KnownDocument[], version: string): string =>
+  version
+    .split('\n')
+    .filter(line => !documents.some(document => isNameOf(document, line)))
+    .join('\n')
+
+const lettersOf = (words: string): string => words.replace(/[^\p{L}]/gu, '')
+
+function isNameOf({ name, text }: KnownDocument, line: string): boolean {
+  const isLine = (words: string) => lettersOf(words) === lettersOf(line)
+  const isName = isLine(basename(name)) || isLine(stemOf(basename(name)))
+  return isName && !text.split('\n').some(isLine)
 }
