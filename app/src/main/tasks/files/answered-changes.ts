@@ -223,11 +223,11 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   const { mainFile } = round.task
   // The main document is still to be made of it.
   if (isMereClaim(answer) || (mainFile && !existsSync(mainFile.path))) return []
-  const [best] = await likely(work, documents, answer)
-  const isMade = ({ path, text }: KnownDocument) => samePath(path, mainFile!.path) && text.length < answer.length
-  const outline = !best && mainFile?.mode === 'generate' && documents.find(isMade)
+  const isOutline = ({ path, text }: KnownDocument) =>
+    mainFile?.mode === 'generate' && samePath(path, mainFile.path) && 2 * text.length < answer.length
+  const outline = documents.find(isOutline)
   if (outline) return writeOut(work, outline)
-  const document = best?.document ?? (await documentToAddTo(work, documents))
+  const document = (await likely(work, documents, answer))[0]?.document ?? (await documentToAddTo(work, documents))
   return document ? workInLikely(work, documents, document) : []
 }
 

@@ -70,8 +70,8 @@ test.each([
 })
 
 test('the first agent writes an outline, and the text of the second takes its place', async () => {
-  const outline = ['第一章 概况', '第二章 施工'].map(title => `${title}\n1. ${'依据和做法、'.repeat(9)}`).join('\n')
-  const text = `# 方案\n\n## 第一章 概况\n\n${LONG_TEXT}\n\n## 第二章 施工\n\n${LONG_TEXT}`
+  const outline = ['第一章 概况', '第二章 施工'].map(title => `${title}\n1. ${'依据和做法、'.repeat(6)}`).join('\n')
+  const text = `# 方案\n\n## 第一章 概况\n\n${LONG_TEXT}${LONG_TEXT}\n\n## 第二章 施工\n\n${LONG_TEXT}`
   const agents = { 大纲: () => [outline], 编写: () => [text] }
   const script = (request: ModelRequest): Reply => {
     const asked = String(request.body.messages.at(-1)!.content)
