@@ -225,7 +225,7 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   if (isMereClaim(answer) || (mainFile && !existsSync(mainFile.path))) return []
   const isOutline = ({ path, text }: KnownDocument) =>
     mainFile?.mode === 'generate' && samePath(path, mainFile.path) && 2 * text.length < answer.length
-  const outline = documents.find(isOutline)
+  const outline = passagesIn(answer).length === 0 && documents.find(isOutline)
   if (outline) return writeOut(work, outline)
   const document = (await likely(work, documents, answer))[0]?.document ?? (await documentToAddTo(work, documents))
   return document ? workInLikely(work, documents, document) : []
