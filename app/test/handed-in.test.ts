@@ -16,6 +16,11 @@ test.each([
   ['a text that begins behind a word', `好的：${BEGIN}第一章${END}`, [['', '第一章', true]]],
   ['marks in bold', `**${BEGIN}**\n第一章\n**${END}**`, [['', '第一章', true]]],
   ['other brackets and blanks', `[交付 ${SIGN}: 合同.docx]\n第一章\n[完 ${SIGN}]`, [['合同.docx', '第一章', true]]],
+  [
+    'translated marks',
+    `[Deliver${SIGN}: 合同.docx]\n第一章 [ISO 9001]\n[End ${SIGN}]\nDone!`,
+    [['合同.docx', '第一章 [ISO 9001]', true]],
+  ],
   ['another step’s marks', `${beginMark('0000')}\n第一章\n${endMark('0000')}`, []],
   [
     'texts for two files',

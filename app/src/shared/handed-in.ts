@@ -27,11 +27,22 @@ const AROUND = '[ \\t*_`#>]*'
 const markOf = (word: string, sign: string): string =>
   `${AROUND}[【\\[［]\\s*${word}\\s*${sign}(?!\\d)\\s*(?:[：:]\\s*([^】\\]］\\n]*))?[】\\]］]${AROUND}`
 
+/** Some models translate the words of the marks: "[Deliver1234]". The sign says that they are marks. */
+export function withOurMarks(answer: string, sign: string): string {
+  if (new RegExp(markOf('(?:交付|完)', sign)).test(answer)) return answer
+  let isOpen = false
+  return answer.replace(new RegExp(markOf('[A-Za-z][A-Za-z ]{0,30}', sign), 'g'), (_mark, file?: string) => {
+    isOpen = !isOpen
+    return isOpen ? beginMark(sign, file?.trim()) : endMark(sign)
+  })
+}
+
 /**
  * In their order. Of several versions of one text, the last is meant. Whoever thinks aloud repeats what it was told about
  * the marks, so those that begin a line come before all others.
  */
-export function handedIn(answer: string, sign: string): HandedIn[] {
+export function handedIn(answered: string, sign: string): HandedIn[] {
+  const answer = withOurMarks(answered, sign)
   const begin = markOf('交付', sign)
   const beginsLine = new RegExp(`^${begin}`, 'm')
   const [, ...parts] = answer.split(beginsLine.test(answer) ? beginsLine : new RegExp(begin))

@@ -1,5 +1,5 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
-import { handedIn, withoutMarks } from '../../../shared/handed-in'
+import { handedIn, withOurMarks, withoutMarks } from '../../../shared/handed-in'
 import type { FileFingerprint, StepNote } from '../../../shared/tasks'
 import { readToolResult } from '../../../shared/tasks/tool-results'
 import { requireAnswer } from '../../../system/silent-disks'
@@ -67,8 +67,10 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
     Object.assign(step, { tokens: NO_COST, output: report, _neededNoModel: true })
     return
   }
-  const answer = await answerOfModel(runner, work, { tools, duty, texts, compose }).catch(explainOverflow)
-  const handed = handedIn(answer, signOf(round, step))
+  const sign = signOf(round, step)
+  const answered = await answerOfModel(runner, work, { tools, duty, texts, compose }).catch(explainOverflow)
+  const answer = withOurMarks(answered, sign)
+  const handed = handedIn(answer, sign)
   if (handed.length > 0) step.handedIn = handed
   step.output = withoutMarks(answer, step._changesByAnswer)
   addNotes(step, ...joined)
