@@ -51,8 +51,8 @@ test.each([
     'stop',
     'abort the run / please stop the round / stop working on this / Cancel this task, please / ' +
       "stop the run / stop working / cancel the run / abort / halt / pause / don't continue / " +
-      "don't run it / hold on / Hold off for now / hang on / wait / Wait a moment, please / wait a minute / " +
-      "do not continue / don't go on / that's enough / enough / never mind / forget it / Forget about it / " +
+      "don't run it / hold on / Hold off for now / " +
+      "do not continue / don't go on / never mind / forget it / Forget about it / " +
       "Stop here / Let's stop here / stop for now / Stop the team / You can stop now / ok stop / " +
       'Stop, stop, stop! / stop stop stop / stop writing / quit / call it off',
   ],
@@ -80,12 +80,12 @@ test.each([
     'resume',
     'Continue where you left off / go on / carry on / keep going / ok go on / Please continue with the task / ' +
       "Let's go on / You can continue / continue working / continue writing / go on working / carry on working / " +
-      'pick up where you left off / keep working / finish it / Finish the rest',
+      'pick up where you left off / keep working / Finish the rest / Continue with the last task',
   ],
   [
     'new',
     'new task / start over / start again / start from scratch / Start a new task / start all over / ' +
-      "start afresh / start from the beginning / begin again / restart / Let's start over",
+      "start afresh / start from the beginning / begin again / Let's start over",
   ],
   [
     undefined,
@@ -95,6 +95,10 @@ test.each([
       'Looks good but change the title / ok computer review / Start the letter with Dear Sir / ' +
       "Finish chapter two / Don't stop / hold the line drawings / Wait time analysis / is it good? / " +
       'Great expectations summary / update the table / restart plan for the pump / make it shorter / ' +
+      // Praise, patience, and answers to a question about the plan.
+      'Good job! / Great work, team / Great progress! / Wait a moment, please / That is enough / right away / ' +
+      // They may mean one task of the plan, another team, or that work is to go on.
+      'Cancel the last task / New team / Restart / Finish it / The isolated rooms are ready / Issue 12 is done / ' +
       'let somebody else do it / Good, but make it shorter / approved suppliers list / not yet / ' +
       'Resume and cover letter for Anna / Continue education plan / progress report for the bridge',
   ],

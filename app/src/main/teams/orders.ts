@@ -12,7 +12,7 @@ export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
 
 /** Greetings, marks, and words for the present work. None of them makes an order another one. */
 const AROUND =
-  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|今天|马上|立刻|立即|赶紧|赶快|(?<!\p{L})快|先|都|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|just|let['’]s|(?:can|could) you|you can|(?:for )?now|today|yet|here|the|it|this|that|all|everything|everybody|everyone|current|last|team|task|work|job|round)\b/giu
+  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|今天|马上|立刻|立即|赶紧|赶快|(?<!\p{L})快|先|都|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|just|let['’]s|(?:can|could) you|you can|(?:for )?now|yet|the|it|this|that|all|everything|everybody|everyone|current|task|round|(?<!(?:new|good|great|fine|perfect) )(?:team|work|job))\b/giu
 
 const plain = (text: string): string =>
   text
@@ -57,8 +57,8 @@ const ORDERS: Record<Order, (text: string) => boolean> = {
     别（再）做（了）、别（再）做下去（了）、别（再）继续（做）（了）、别（再）往下做（了）、不做了、不继续（做）（了）、不执行（了）
     不要执行（了）、不要做了、不要（再）做下去（了）、不要再做（了）、不要（再）继续（做）（了）、不要（再）往下做（了）
     不用做了、不用再做（了）、不用（再）继续（做）（了）、不必做了、不必再做（了）、不必（再）继续（做）（了）
-    stop（the run）、stop stop（stop）、stop working、stop working on this、stop writing、cancel（the run）、abort（the run）、halt、pause、quit、call it off、hold on、hold off、hang on
-    wait、wait a moment、wait a minute、don't continue、do not continue、don't go on、don't run it、enough、that's enough、never mind、forget it、forget about it
+    stop（the run）、stop here、stop stop（stop）、stop working、stop working on this、stop writing、cancel（the run）、abort（the run）、halt、pause、quit、call it off、hold on、hold off
+    don't continue、do not continue、don't go on、don't run it、never mind、forget it、forget about it
   `),
   progress: anyOf(`
     （汇报）（一下）进展（情况）、（汇报）（一下）进度（情况）、汇报（一下）情况、（说说）进展、（说说）进度、（报告）进度、报进度、状态、什么进度、有进展吗、有什么进展、进展顺利吗、进展得如何、进行得如何、汇报各主业务Agent的进展
@@ -67,7 +67,7 @@ const ORDERS: Record<Order, (text: string) => boolean> = {
     要多久、还要多久、还有多久、还需要多久、多久能好、什么时候能好、怎么还没好
     status、what's the status、what is the status、status report、status update、progress、progress report、any progress、any news、any update、any updates、give me an update
     how is the progress、how's the progress、how is…going、how's…going、how far are you、how far along are you、where are we、what are you doing、what's happening
-    are you done、are you finished、are you ready、is…done、is…finished、is…ready、when will…be done、when will…be ready、how long will it take、how much longer
+    are you done、are you finished、are you ready、is（report）done、is（report）finished、is（report）ready、when will（report）be done、when will（report）be ready、how long will it take、how much longer
     先出任务执行报告给我确认
   `),
   accept: anyOf(`
@@ -77,16 +77,16 @@ const ORDERS: Record<Order, (text: string) => boolean> = {
     （就）按（照）你（说）（做）、（就）照你说做、（就）按（照）你计划（做）、（就）按（照）你方案（做）、（就）按上面（说）做
     同意计划、同意方案、计划可以、计划很好、计划没问题、计划通过、方案可以、方案很好、方案没问题、方案通过
     yes、yeah、yep、yup、ok、okay、sure、fine、great、perfect、good、very good、all right、alright、confirm（the plan）、confirmed、approve（the plan）、approved、I approve、agreed、I agree
-    （the plan）looks good（to me）、（the plan）looks fine（to me）、（the plan）looks great、the plan is good、the plan is fine、good plan、sounds good、all good、that's fine、fine by me、fine with me、that works（for me）、LGTM
+    （the plan）looks good（to me）、（the plan）looks fine（to me）、（the plan）looks great、the plan is good、the plan is fine、good plan、sounds good、all good、that's fine、fine by me、fine with me、works for me、LGTM
     go ahead（with the plan）、go for it、do it、run it、run as is、execute、as planned、start（working）、proceed、no changes、no objections
   `),
   resume: anyOf(`
     （你）继续（做）（完）、继续（做）下去、继续往下（做）、继续完成、继续完成剩下的部分、继续上次的任务、继续上次中断的任务、继续刚才的任务、继续未完成的任务
     接着（做）（完）、接着（做）下去、接着往下（做）、接着上次做、接着刚才做、恢复、往下做、把剩下的做完
-    resume、continue（with）、continue working、continue writing、continue where you left off、pick up where you left off、go on（working）、carry on（working）、keep going、keep working、finish（the rest）
+    resume、continue（with）（last）、continue working、continue writing、continue where you left off、pick up where you left off、go on（working）、carry on（working）、keep going、keep working、finish the rest
   `),
   new: anyOf(
-    '新建、新任务、重新开始、从头开始、从头来、重来、重新来、new task、start a new task、start over、start all over、start again、start afresh、start from scratch、start from the beginning、begin again、restart',
+    '新建、新任务、重新开始、从头开始、从头来、重来、重新来、new task、start a new task、start over、start all over、start again、start afresh、start from scratch、start from the beginning、begin again',
   ),
 }
 
@@ -103,7 +103,7 @@ function orderOf(part: string): Order | undefined {
 
 /** English puts no comma in "ok go on". */
 const partsOf = (text: string): string[] =>
-  text.split(/[，,。；;：:！!\n]|(?<=^\s*(?:ok|okay|yes|sure|great))\s/i).filter(plain)
+  text.split(/[，,。；;：:！!\n]|(?<=^\s*(?:ok|okay|yes))\s/i).filter(plain)
 
 const beginsAgain = anyOf(
   '重新写、重写、重新做、重做、从头写、从头做、redo it、rewrite it、do it again、write it again',
