@@ -78,7 +78,9 @@ function doubtBetween(left: unknown, right: unknown, areTexts: boolean): string 
   const [text, number] = isNumber(left) ? [right, left] : [left, right]
   if (isNumber(number)) return `${shown(text)}不是明确的数字，没法和${shown(number)}比大小`
   const [one, other] = [signsOf(left), signsOf(right)]
-  const areAlike = (one.startsWith(other) || other.startsWith(one)) && !isDayByNumbers(plainText(left).trim())
+  const areAlike =
+    (one.startsWith(other) || other.startsWith(one)) &&
+    ![left, right].some(side => isDayByNumbers(plainText(side).trim()))
   const areFigures = one.startsWith('#') && other.startsWith('#')
   return areFigures && !areAlike ? `${shown(left)}没法和${shown(right)}比大小（单位或写法不同）` : undefined
 }

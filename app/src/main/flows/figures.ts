@@ -7,7 +7,7 @@ const KEPT_DIGITS = 15
 
 /** What only counts, and so has no other unit beside it as hours have minutes. */
 const COUNTED =
-  /(?<=\d)\s*(?:[%％分个件人次份台张条项篇页名岁天年星级℃㎡]|\s(?:percent|points?|items?|pieces?|people|pages?|days?|years?))$/i
+  /(?<=\d)\s*(?:[%％分个件人次份台张条项篇页名岁天年星级℃㎡]|percent|points?|items?|pieces?|people|pages?|days?|years?)$/i
 
 const TIMES: Record<string, number> = {
   万: 1e4,
@@ -41,7 +41,11 @@ export const isFigure = (value: unknown): boolean => textOrJson(value).trim() !=
 
 type Pair<Operand> = [one: Operand, other: Operand]
 
-const UNIT = /(?<=\d)\s*\p{L}{1,8}$/u
+/** "12 pm" comes before "3 pm". */
+const UNIT = /(?<=\d)\s*(?![ap]m$)\p{L}{1,8}$/iu
+
+/** Both only count, but "45天" is no more than "1年". */
+const DAYS_AND_YEARS = [/\d\s*(?:天|days?)\s*$/i, /\d\s*(?:年|years?)\s*$/i]
 
 /** "100分" and "60分" are as far apart as 100 and 60. Of "2小时" and "90" nobody knows. */
 function withoutSameUnit(left: unknown, right: unknown): Pair<unknown> {
@@ -57,6 +61,7 @@ const orNone = (value: unknown, beside: unknown): unknown =>
 
 /** Two numbers that compare as the given ones do, to the last digit. Nothing unless both are numbers. */
 export function asNumbers(left: unknown, right: unknown): Pair<number | bigint> | undefined {
+  if (DAYS_AND_YEARS.every(unit => [left, right].some(side => unit.test(textOrJson(side))))) return undefined
   const [one, other] = withoutSameUnit(orNone(left, right), orNone(right, left)).map(decimalOf)
   if (one === undefined || other === undefined) return undefined
   const areShort = [one, other].every(digits => digits.length <= KEPT_DIGITS)
@@ -80,20 +85,25 @@ const MONTH = `(${MONTHS.map(name => `${name.slice(0, 3)}(?:${name.slice(3)})?`)
 const DATE = '(\\d{1,2})(?:st|nd|rd|th)?'
 /** "Monday, 3rd January 2027", "Jan. 3, 2027" and "3 January", with a time behind it. */
 const ENGLISH_DAY = new RegExp(
-  `^(?:[a-z]{3,9}day,? )?(?:${DATE} (?:of )?${MONTH}|${MONTH} ${DATE})(?:,? (\\d{4}))?(?:,? (?:at )?(?=\\d))?(?![a-z])`,
+  `^(?:(?:mon|tue|wed|thu|fri|sat|sun)[a-z]*,? )?(?:${DATE} (?:of )?${MONTH}|${MONTH} ${DATE})(?:,? (\\d{4}))?(?:,? (?:at )?(?=\\d))?(?![a-z])`,
   'i',
 )
 const ENGLISH_TIME = /(?<!\d)(\d{1,2})(:\d\d)? ?([ap])\.?m\.?$/i
 
+const ENGLISH_MONTH = new RegExp(`^${MONTH},? (\\d{4})$`, 'i')
+
+const placeOf = (month: string): number =>
+  1 + MONTHS.findIndex(name => name.startsWith(month.slice(0, 3).toLowerCase()))
+
 /** As the others write it. */
 const withoutEnglish = (text: string): string =>
   text
+    .replace(ENGLISH_MONTH, (_, month, year) => `${year}-${placeOf(month)}`)
     .replace(ENGLISH_TIME, (_, hours, minutes = ':00', half) => {
       return `${(Number(hours) % 12) + (half.toLowerCase() === 'p' ? 12 : 0)}${minutes}`
     })
     .replace(ENGLISH_DAY, (_, before, month, other, behind, year = new Date().getFullYear()) => {
-      const place = MONTHS.findIndex(name => name.startsWith((month ?? other).slice(0, 3).toLowerCase()))
-      return `${year}-${place + 1}-${before ?? behind} `
+      return `${year}-${placeOf(month ?? other)}-${before ?? behind} `
     })
     .trim()
 

@@ -81,6 +81,9 @@ test.each([
   ['December 12', '<', 'December 3', false],
   ['3 January 2027 at 5:30 pm', '>', '3 January 2027, 9 a.m.', true],
   ['9:30 am', '<', '12:15 pm', true],
+  ['12 pm', '<', '3 pm', true],
+  ['March 2027', '<', 'April 2027', true],
+  ['Sat, 12 Dec 2026', '<', 'Fri, 1 Jan 2027', true],
   ['12/31/2026', '<', '3 January 2027', true],
   ['12/01/2026', '<', '12/02/2026', true],
   ['$1,250.00', '>', 'USD 1,000', true],
@@ -112,7 +115,10 @@ test.each([
   ['5GB', '500MB'],
   ['03/01/2026', '2026-02-01'],
   ['12/01/2026', '03/02/2026'],
+  ['2027/4/1', '05/03/2027'],
   ['2 hours', '90 minutes'],
+  ['45 days', '1 year'],
+  ['45天', '1年'],
   ['0.18', '15%'],
 ])('nobody can tell whether %s is more than %s', (left, right) => {
   expect(() => evalCond({ left, op: '>=', right }, context)).toThrow(/没法和.*比大小/)

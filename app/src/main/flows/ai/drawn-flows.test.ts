@@ -155,6 +155,7 @@ const DOUBTS: [what: string, drawing: Partial<Drawing>, second: string][] = [
   ['a comparison', { cond: { ...BY_AMOUNT, op: '高出一截' } }, corrected(BY_AMOUNT)],
   ['a missing comparison', { cond: { ...BY_AMOUNT, op: '' } }, corrected({ ...BY_AMOUNT, op: '大于' })],
   ['prose', { cond: '这笔钱是不是太多' }, `应该是：${JSON.stringify({ 标识: 'n2', 条件: '{{item.金额}} > 2000' })}`],
+  ['a sentence with a word that nobody knows', { cond: '{{item.金额}} is larger than 2000' }, corrected(BY_AMOUNT)],
   ['English prose', { cond: 'The amount is rather high' }, corrected(BY_AMOUNT)],
   ['a sentence', { cond: '{{item.金额}} 高出一截' }, corrected(BY_AMOUNT)],
   ['nothing to compare with', { cond: { ...BY_AMOUNT, right: '' } }, corrected(BY_AMOUNT)],

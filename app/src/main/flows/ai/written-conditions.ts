@@ -1,7 +1,7 @@
 /** How a model writes what a branch or a loop goes by, and what it means. */
 import { type FlowCondition, isBySize, needsRight, OP_WORDS, OPS } from '../../../shared/flows'
 import { fieldsOf, textOrJson } from '../../../shared/json'
-import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
+import { choiceIn, isBare, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords } from '../../../system/model-replies'
 import { asDates, isFigure } from '../figures'
 import { headOf, namesIn, wholeVar } from '../templates'
@@ -28,7 +28,7 @@ const ALSO: Words<Operator> = {
 /** "greater than" is also written as "is greater than", "greater_than" and "greaterThan". */
 const OPERATORS = Object.fromEntries(
   OPS.map(op => {
-    const sentences = isBySize(op) ? ALSO[op].replace(/(?<=^|\|)(?=[a-z])/g, 'is ') : ALSO[op]
+    const sentences = needsRight(op) ? ALSO[op].replace(/(?<=^|\|)(?=[a-z])/g, 'is ') : ALSO[op]
     return [op, `${OP_WORDS[op]}|${ALSO[op]}|${sentences}|${ALSO[op].replaceAll(' ', '')}`]
   }),
 ) as Words<Operator>
@@ -40,8 +40,8 @@ export interface Written {
 }
 
 /** The longest first: "大于等于" begins with another one. */
-const OPERATOR_WORDS = Object.values(OPERATORS)
-  .flatMap(words => words.split('|').filter(Boolean))
+const OPERATOR_WORDS = Object.entries(OPERATORS)
+  .flatMap(([op, words]) => [op, ...words.split('|').filter(Boolean)])
   .sort((one, other) => other.length - one.length)
 
 /** As people and code quote a text. */
@@ -57,8 +57,14 @@ function partsOf(text: string): Written | undefined {
   const [, left = '', sign, right = ''] = /^([^<>=!≥≤≠]+)([<>=!≥≤≠]+)([^<>=!≥≤≠]+)$/.exec(text) ?? []
   if (sign) return parts(left, sign, right)
   const [, subject = '', rest = ''] = /^(\{\{[^{}]+\}\})\s*(\S.*)$/s.exec(text.trim()) ?? []
-  const word = OPERATOR_WORDS.find(each => rest.toLowerCase().startsWith(each))
-  return word ? parts(subject, word, rest.slice(word.length)) : undefined
+  // "overdue" isn't "over".
+  const begins = (word: string) =>
+    rest.toLowerCase().startsWith(word) && !/^[a-z]{2}/i.test(rest.slice(word.length - 1))
+  const word = OPERATOR_WORDS.find(begins) ?? ''
+  const behind = rest.slice(word.length)
+  // "is larger than 5" says more than "is", and "no bigger than 5" more than "no".
+  const saysMore = /^(?:not?|is|is not)$/.test(word) && /^ [^\s"'“「]+ /.test(behind)
+  return word && !saysMore ? parts(subject, word, behind) : undefined
 }
 
 /** Some models write it into the step itself. Nothing where there is none. */
@@ -73,7 +79,7 @@ export function writtenCondition(step: Fields): Written | undefined {
   return (isSaid(right) ? undefined : partsOf(left)) ?? { left, op, right: textOrJson(right).trim() }
 }
 
-const NOTHING = /^(?:|null|none|undefined|空|""|'')$/i
+const NOTHING = /^(?:|null|none|undefined|empty|空|""|'')$/i
 
 /** Names that are known without their braces. A number or a yes is a value. */
 const NAME = /^[\p{L}_][\p{L}\p{N}_.[\] ]*$/u
@@ -111,13 +117,14 @@ export function readCondition({ left, op: given, right }: Written, names: Names)
   const op = isSaid(given) ? choiceIn(given, OPERATORS) : right ? undefined : 'truthy'
   if (!op) return unclear(`看不出怎么比较（写的是「${inWords(given)}」）`)
   const isMade = (name: string) => names.made.has(headOf(name))
-  // Of several words, only a known name is one.
-  const subject = withBraces(left, name => !name.includes(' ') || isMade(name) || names.isInput(name) === true)
+  // Several words that are compared with nothing may be a sentence.
+  const isNamed = (name: string) => isMade(name) || names.isInput(name) === true
+  const subject = withBraces(left, name => needsRight(op) || !name.includes(' ') || isNamed(name))
   const isUnknown = (name: string) => !isMade(name) && (name === EXAMPLE || names.isInput(name) === false)
   const unknown = namesIn(subject).find(isUnknown)
   if (unknown) return unclear(`按「${unknown}」判断，但没有哪一步给出它`)
   // Words are always there, whatever the value beside them is.
-  if (!needsRight(op) && !wholeVar(subject) && !choiceIn(subject, YES_OR_NO))
+  if (!needsRight(op) && !wholeVar(subject) && !isBare(subject, YES_OR_NO))
     return unclear(`看不出怎么比较（写的是「${left}」）`)
   if (!needsRight(op)) return { cond: { left: subject, op, right: '' } }
   // People write "是" and "√" in the place of true.
