@@ -102,8 +102,7 @@ function orderOf(part: string): Order | undefined {
 }
 
 /** English puts no comma in "ok go on". */
-const partsOf = (text: string): string[] =>
-  text.split(/[，,。；;：:！!\n]|(?<=^\s*(?:ok|okay|yes))\s/i).filter(plain)
+const partsOf = (text: string): string[] => text.split(/[，,。；;：:！!\n]|(?<=^\s*(?:ok|okay|yes))\s/i).filter(plain)
 
 const beginsAgain = anyOf(
   '重新写、重写、重新做、重做、从头写、从头做、redo it、rewrite it、do it again、write it again',
