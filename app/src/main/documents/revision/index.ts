@@ -19,7 +19,14 @@ import { linesIn, textBody } from './text-body'
 import { type Wanted, Wish, wordsOf } from './wish'
 
 export type { Changed } from './body'
-export { CHANGES_HERE, passageAsked, passagesAsked, passagesIn, withoutTalkBehind } from './passage-forms'
+export {
+  CHANGES_HERE,
+  passageAsked,
+  passagesAsked,
+  passagesIn,
+  withAskedLabels,
+  withoutTalkBehind,
+} from './passage-forms'
 export type { Wanted } from './wish'
 
 /** `wish` is what the user wants changed. */
@@ -47,7 +54,7 @@ export function bodyWithAnswer(body: Body, answer: string, wish: Wanted, read = 
   const old = linesOf(body)
   const text = textOf(old)
   // A text may show changes itself.
-  const passages = hasAskedPassages(answer) || passagesIn(text).length === 0 ? passagesIn(answer, text) : []
+  const passages = hasAskedPassages(answer) || passagesIn(text).length === 0 ? passagesIn(answer) : []
   if (passages.length === 0) {
     const written = text.includes('~~') ? answer : withoutStruck(answer)
     const version = lastAttempt(withoutRemarks(asInText(read(documentIn(written)), old), old, wordsOf(wish)), old)

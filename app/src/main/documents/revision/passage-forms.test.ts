@@ -19,14 +19,6 @@ test.each([
   ],
   ['half quotations', '【原文】30天\n【改为】45天\n【原文】1%\n【改为】3%'],
   ['English labels', `Original: ${PAYMENT}\nRevised: ${LATER}\n\nOriginal: ${PENALTY}\nRevised: ${MORE}`],
-  [
-    'labels of its own, with a title above each pair',
-    `**Clause 2 (payment)**\nCurrent: ${PAYMENT}\nUpdated: ${LATER}\n\n**Clause 3 (penalty)**\nCurrent: ${PENALTY}\nUpdated: ${MORE}`,
-  ],
-  [
-    'quotations between old and new',
-    `1. 付款\n   From: "${PAYMENT}"\n   To: "${LATER}"\n\n2. 违约\n   From: "${PENALTY}"\n   To: "${MORE}"`,
-  ],
   ['titles with numbers', `修改一\n原文：${PAYMENT}\n修改后：${LATER}\n\n修改二\n原文：${PENALTY}\n修改后：${MORE}`],
   ['labels in one line', `[Original] ${PAYMENT} / [Revised] ${LATER}\n[Original] ${PENALTY} / [Revised] ${MORE}`],
   ['a table', `| 序号 | 原条款 | 修改后 |\n|---|---|---|\n| 1 | ${PAYMENT} | ${LATER} |\n| 2 | ${PENALTY} | ${MORE} |`],
@@ -47,6 +39,13 @@ test.each([
   expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
 })
 
+test('a new clause at the end of a passage is no title of the next one', () => {
+  const more = `${LATER}\n\n第三条 双方保密。`
+  const answer = `第二条后面加一条，第三条改比例：\n【原文】${PAYMENT}\n【改为】${more}\n【原文】${PENALTY}\n【改为】${MORE}\n【完】`
+  const { content } = changedText(CONTRACT, answer, '加一条保密，违约金改为3%')
+  expect(content).toBe(CONTRACT.replace(PAYMENT, more).replace(PENALTY, MORE))
+})
+
 test('a table of changes in the text itself is text', () => {
   const record = '# 修订记录\n\n| 修改前 | 修改后 |\n| --- | --- |\n| 三十日 | 六十日 |\n'
   const version = record.replace('六十日 |', '九十日 |')
@@ -58,10 +57,13 @@ test('a part of a figure is another figure, and what no pair finds is told', () 
   expect(changedText(text, '【原文】1%\n【改为】3%', '损耗率改成3%')).toMatchObject({ content: text, unplaced: ['3%'] })
 })
 
-test('labels that stand beside each other in a new version are text', () => {
-  const text = '租赁合同\n\n2026年3月3日\n\n每月租金9000元，每季度付一次。\n'
-  const version = text.replace('2026年3月3日', '起租日：2026年3月3日\n\n到期日：2027年3月3日')
-  expect(changedText(text, version, '写明起租日和到期日').content).toBe(version)
+test.each([
+  ['甲方：宏达纸箱厂\n乙方：彩云纸箱厂', '宏达纸箱厂'],
+  ['起租日：2026年3月3日\n到期日：2027年3月3日', '2026年3月3日'],
+  ['夏季：每天清洗水箱。\n冬季：每周清洗水箱。', '每天清洗水箱。'],
+])('labels that stand beside each other are text: %s', (answer, line) => {
+  const { content } = changedText(`说明\n\n${line}\n\n其余照旧办理。\n`, answer, '两种都写明')
+  expect(content).toContain(answer.split('\n')[0])
 })
 
 test.each([
@@ -74,4 +76,11 @@ test.each([
   expect(changedText(text, answer, '付款期限改为45天').content).toBe(text.replace('30', '45'))
   const whole = text.replace('30', '45').replace('第三条', '（价格不变。）\n\n第三条')
   expect(changedText(text, whole, '付款期限改为45天，注明价格').content).toBe(whole)
+})
+
+test('a note that something stays as it is may be what was wanted', () => {
+  const text = '第一条 租金\n\n每月租金9000元。\n\n第二条 押金\n\n押金18000元。\n'
+  const answer = '第一条 租金\n\n每月租金9000元。\n\n（租金两年内不变）'
+  const { content } = changedText(text, answer, '注明租金两年不变')
+  expect(content).toBe(text.replace('9000元。', '9000元。\n\n（租金两年内不变）'))
 })

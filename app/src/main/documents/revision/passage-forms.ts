@@ -43,11 +43,8 @@ export const hasAskedPassages = (answer: string): boolean => answer.includes(OLD
 /** What stands before the first one. */
 export const beforePassages = (answer: string): string => answer.split(OLD_LABEL)[0]!
 
-/** Labels that nobody knows are told by the text that is changed. */
-export function passagesIn(answer: string, text = ''): Passage[] {
-  const withOwnLabels = (said: string) => labelledPassages(said, ...(ownLabels(said, text) ?? []))
-  const found = [labelledPassages, passagesInRecords, passagesInTable, passagesInDiff, ...(text ? [withOwnLabels] : [])]
-  for (const read of found) {
+export function passagesIn(answer: string): Passage[] {
+  for (const read of [labelledPassages, passagesInRecords, passagesInTable, passagesInDiff]) {
     const passages = read(answer)
     if (passages.length > 0) return passages
   }
@@ -57,37 +54,41 @@ export function passagesIn(answer: string, text = ''): Passage[] {
 const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[*_ ]{0,4}[：:](.+)$/u
 
 /**
- * "Current: …" and "Updated: …": what stands behind the first is in the text, though not behind a label, and the second
- * has it reworded. Whoever writes the text anew has other sentences of it, too.
+ * "Current: …" and "Updated: …" may be changes under labels of a model's own: what stands behind the first is in the text,
+ * and the second has it reworded. "甲方：…" and "乙方：…" look the same, so `isPair` asks their author.
  */
-function ownLabels(answer: string, text: string): [old: RegExp, now: RegExp] | undefined {
-  const bare = (words: string) => words.replace(/[^\p{L}\p{N}]/gu, '')
+export async function withAskedLabels(
+  answer: string,
+  text: string,
+  isPair: (old: string, now: string) => Promise<boolean>,
+): Promise<string> {
+  if (passagesIn(answer).length > 0) return answer
   const known = bare(text)
-  const isThere = (...words: string[]) => known.includes(bare(words.join('')))
-  const lines = answer.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
-  const entries = lines.map(line => LABELLED.exec(line))
-  if (lines.some((line, at) => !entries[at] && /[.;。；]\s*$/.test(line) && isThere(line))) return undefined
-  for (const [at, entry] of entries.entries()) {
-    const [, label = '', old = ''] = entry ?? []
+  const isThere = (words: string) => bare(words) !== '' && known.includes(bare(words))
+  const entries = answer.split('\n').flatMap(line => (bare(line) ? [LABELLED.exec(line) ?? []] : []))
+  for (const [at, [, label = '', old = '']] of entries.entries()) {
     const [, other = '', now = ''] = entries[at + 1] ?? []
-    if (!bare(old) || !bare(now) || other === label || !isThere(old) || isThere(label, old) || isThere(now)) continue
-    if (likeness(spokenOf({ text: old, level: 0 }), spokenOf({ text: now, level: 0 })) >= ALIKE)
-      return [new RegExp(labelled(label), 'im'), new RegExp(labelled(other), 'im')]
+    if (!now || other === label || !isThere(old) || isThere(label + old) || isThere(now)) continue
+    if (likeness(spokenOf({ text: old, level: 0 }), spokenOf({ text: now, level: 0 })) < ALIKE) continue
+    const marked = (said: string, name: string, mark: string) =>
+      said.replace(new RegExp(labelled(name), 'gim'), () => `\n${mark}`)
+    return (await isPair(label, other)) ? marked(marked(answer, label, OLD), other, NOW) : answer
   }
-  return undefined
+  return answer
 }
 
-function labelledPassages(answer: string, oldLabel = OLD_LABEL, nowLabel = NOW_LABEL): Passage[] {
+const bare = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
+
+function labelledPassages(answer: string): Passage[] {
   const [said = ''] = answer.split(END)
-  const [before = '', ...pairs] = said.split(oldLabel)
+  const [before = '', ...pairs] = said.split(OLD_LABEL)
   const head = headAtEnd(before)
+  const isTitled = head !== undefined && pairs.slice(0, -1).every(pair => headAtEnd(pair) === head)
   const passages = pairs.flatMap((pair, at) => {
-    const [old = '', now] = pair.split(nowLabel).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
+    const [old = '', now] = pair.split(NOW_LABEL).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
     if (now === undefined) return []
     // Of the next pair.
-    const next =
-      at < pairs.length - 1 && head !== undefined && headAtEnd(pair) === head ? now.replace(/\n.*$/, '').trimEnd() : now
-    return passageOf(old, next)
+    return passageOf(old, isTitled && at < pairs.length - 1 ? now.replace(/\n.*$/, '').trimEnd() : now)
   })
   const last = passages.at(-1)
   if (last) last.now = withoutTalk(last.now)
@@ -95,8 +96,8 @@ function labelledPassages(answer: string, oldLabel = OLD_LABEL, nowLabel = NOW_L
 }
 
 const TITLE =
-  /^(?:#+ |\*\*(?=.*\*\*$)|(?=\d{1,2}[.)、](?!\d))|[^\d一二三四五六七八九十]{1,10}(?=[\d一二三四五六七八九十]))/
-/** What kind of title stands there last: many put one above each pair. */
+  /^(?!.*[。；.;]$)(?:#+ |\*\*(?=.*\*\*$)|(?=\d{1,2}[.)、](?!\d))|[^\d一二三四五六七八九十]{1,10}(?=[\d一二三四五六七八九十]))/
+/** What kind of title stands there last: many put one above each pair. A new clause may look like one, but for its stop. */
 const headAtEnd = (text: string): string | undefined => TITLE.exec(text.trim().split('\n').at(-1)!)?.[0]
 
 const passageOf = (old: string, now: string): Passage[] =>
@@ -122,13 +123,9 @@ function withoutTalk(now: string): string {
 }
 
 /** Whoever doesn't close the last pair may offer more help behind it, in any words: `isTalk` asks its author. */
-export async function withoutTalkBehind(
-  answer: string,
-  isTalk: (said: string) => Promise<boolean>,
-  text = '',
-): Promise<string> {
+export async function withoutTalkBehind(answer: string, isTalk: (said: string) => Promise<boolean>): Promise<string> {
   const [, ...behind] =
-    passagesIn(answer, text)
+    passagesIn(answer)
       .at(-1)
       ?.now.split(/\n\s*\n/) ?? []
   const last = behind.at(-1)

@@ -23,7 +23,7 @@ import { changeText, type Outcome } from '../../documents/changed-document'
 import { csvText } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { CHANGES_HERE, passageAsked, passagesIn, withoutTalkBehind } from '../../documents/revision'
+import { CHANGES_HERE, passageAsked, passagesIn, withAskedLabels, withoutTalkBehind } from '../../documents/revision'
 import type { Round } from '../round'
 import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
@@ -32,7 +32,7 @@ import { documentNamed, isSpokenOf, type KnownDocument, knownDocuments, withoutN
 import { completeAnswer } from './partial-answers'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile } from './wanted-files'
-import { type Asked, askForPart, askWhatIsMeant, type Meant, textFor, textMeant } from './what-is-meant'
+import { type Asked, askForPart, askWhatIsMeant, type Meant, showsChange, textFor, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -66,7 +66,10 @@ export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
     else if (typeof file === 'string') notes.push(...(await makeNew(work, documents, file, text)))
     else if (passagesIn(text).length > 0) notes.push(...(await change(work, file, text)))
     // A model that doesn't say has set the marks all the same.
-    else notes.push(...(await workInAs((await askWhatIsMeant(work, file.name, text)) ?? 'change', work, file, text)))
+    else {
+      const meant = (await askWhatIsMeant(work, file.name, text)) ?? 'change'
+      notes.push(...(await workInAs(meant, work, file, await withOurLabels(work, [file], text))))
+    }
   }
   return handedIn.length > 0 ? notes : workInUnmarked(work, documents)
 }
@@ -245,11 +248,11 @@ async function workInLikely(work: AnsweredWork, documents: readonly KnownDocumen
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
   const spokenOf = documents.filter(each => isSpokenOf(each, answer))
   const several = meant === 'change' && spokenOf.length > 1 ? spokenOf : [document]
-  const known = several.map(({ text }) => text).join('\n')
+  const said = await withOurLabels(work, several, answer)
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
   const isTalk = async (said: string) => (await askWhatIsMeant(work, document.name, said)) === 'neither'
-  if (passagesIn(answer, known).length > 0) {
-    const text = await withoutTalkBehind(answer, isTalk, known)
+  if (passagesIn(said).length > 0) {
+    const text = await withoutTalkBehind(said, isTalk)
     return several.length > 1 ? changeSeveral(work, several, text) : workInAs(meant, work, document, text)
   }
   if (several.length > 1) return changeSeveral(work, several, withoutMarks(answer))
@@ -257,13 +260,18 @@ async function workInLikely(work: AnsweredWork, documents: readonly KnownDocumen
   return workInAs(text ? meant : undefined, work, document, text)
 }
 
+const withOurLabels = (work: AnsweredWork, documents: readonly KnownDocument[], answer: string): Promise<string> =>
+  withAskedLabels(answer, documents.map(({ text }) => text).join('\n'), (old, now) =>
+    showsChange(work, answer, old, now),
+  )
+
 /** One answer may hold the new text of two contracts. Only its author knows which lines are for which. */
 async function changeSeveral(
   work: AnsweredWork,
   documents: readonly KnownDocument[],
   answer: string,
 ): Promise<StepNote[]> {
-  const passages = passagesIn(answer, documents.map(({ text }) => text).join('\n'))
+  const passages = passagesIn(answer)
   const isPlain =
     passages.length > 0 && passages.every(({ old }) => documents.filter(({ text }) => text.includes(old)).length === 1)
   const parts: { document: KnownDocument; text: string | undefined }[] = []

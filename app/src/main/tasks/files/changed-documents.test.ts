@@ -107,6 +107,19 @@ test.each([
 })
 
 test.each([
+  ['Current: 乙方应在六十日内交货。\nUpdated: 乙方应在三十日内交货。', 'yes', changed[2]],
+  ['1. 交期\n   From: "乙方应在六十日内交货。"\n   To: "乙方应在三十日内交货。"', 'yes', changed[2]],
+  ['第一批：六十日内交货。\n第二批：三十日内交货。', 'no', '第一批：六十日内交货。'],
+])('who shows a change under labels of its own says that they are such: %s', async (answer, said, wanted) => {
+  const script = (request: ModelRequest) =>
+    request.body.messages[0]!.content.includes('两个标签') ? [said] : whenAsked('change', [[answer]])(request)
+  await using server = await startModelServer(script)
+  const file = contractIn(scratchDir())
+  await through(taskRunner(server), { message: '交货期改成三十日', attachments: [{ name: '合同.docx', path: file }] })
+  expect(paragraphsOf(file)).toContain(wanted)
+})
+
+test.each([
   ['a question', '交货期是多久？', '第二条规定，乙方应在六十日内交货，也就是两个月。'],
   ['a summary', '总结一下这份合同', '水泵十台，4200元，六十日内交货。'],
   ['advice', '给我一些修改建议', '原文：第二条 乙方应在六十日内交货。\n修改为：第二条 乙方应在三十日内交货。'],

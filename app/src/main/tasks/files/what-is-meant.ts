@@ -73,6 +73,16 @@ export const tellsOfFile = async (asked: Asked, answer: string): Promise<boolean
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
 
+/** Of two labels in an answer that would change a document. */
+export const showsChange = async (asked: Asked, answer: string, old: string, now: string): Promise<boolean> =>
+  (await ask(
+    asked,
+    YES,
+    '你只判断一段回答里的两个标签。',
+    answer,
+    `「${old}」和「${now}」是不是只用来标出改动前和改动后的文字，本身不写进文件？`,
+  )) === 'yes'
+
 /** Of an answer that is shorter than the text which the round before it has given. */
 export const isOnlyChange = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(
