@@ -28,7 +28,14 @@ import type { Round } from '../round'
 import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
-import { documentNamed, isSpokenOf, type KnownDocument, knownDocuments, withoutNames } from './known-documents'
+import {
+  documentNamed,
+  isSpokenOf,
+  type KnownDocument,
+  knownDocuments,
+  lettersOf,
+  withoutNames,
+} from './known-documents'
 import { completeAnswer } from './partial-answers'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile } from './wanted-files'
@@ -91,9 +98,8 @@ function lastMeant(texts: readonly string[]): string {
   return Array.from(meant, ([old, now]) => passageAsked({ old, now })).join('\n')
 }
 
-async function change(work: AnsweredWork, document: KnownDocument, written: string): Promise<StepNote[]> {
+async function change(work: AnsweredWork, document: KnownDocument, text: string): Promise<StepNote[]> {
   const { place, step } = work
-  const text = withoutNames([document], written)
   const { path, state, text: before } = document
   const trial = await trialOf(work, document, text)
   // As its translation, which has the same numbers in it.
@@ -120,13 +126,14 @@ async function keep({ place, round }: AnsweredWork, path: string): Promise<void>
 
 /** The first agent has written an outline as the main document, and the next one the text. */
 async function writeOut(work: AnsweredWork, outline: KnownDocument): Promise<StepNote[]> {
-  const { path, name, state } = outline
+  const { path, name } = outline
   const part = await askForPart(work, name, work.answer)
   if (part === 'neither') return []
   const text = part && (await textMeant(work, withoutMarks(work.answer)))
   if (!text) return [{ kind: 'undecided', paths: [path] }]
   const isFree = !(await isOpenElsewhere(path)) && !(await work.context.isFileLocked(path))
-  // Its user may have set marks in it since.
+  // Its user may have set marks in it since, also while the text was written.
+  const state = await versionAt(path)
   const isAsMade = work.round.task.steps.some(step => notesOf(step, 'document-made').some(made => made.state === state))
   if (part === 'add' || !isFree || !isAsMade) return change(work, outline, text)
   await keep(work, path)
@@ -226,11 +233,11 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   const { mainFile } = round.task
   // The main document is still to be made of it.
   if (isMereClaim(answer) || (mainFile && !existsSync(mainFile.path))) return []
-  const isOutline = ({ path, text }: KnownDocument) =>
-    mainFile?.mode === 'generate' && samePath(path, mainFile.path) && 2 * text.length < answer.length
-  const outline = passagesIn(answer).length === 0 && documents.find(isOutline)
-  if (outline) return writeOut(work, outline)
-  const document = (await likely(work, documents, answer))[0]?.document ?? (await documentToAddTo(work, documents))
+  const [best] = await likely(work, documents, answer)
+  const main = documents.find(({ path }) => mainFile?.mode === 'generate' && samePath(path, mainFile.path))
+  const isWrittenOut = main && 2 * main.text.length < answer.length && passagesIn(answer).length === 0
+  if (isWrittenOut && (best?.document ?? main) === main) return writeOut(work, main)
+  const document = best?.document ?? (await documentToAddTo(work, documents))
   return document ? workInLikely(work, documents, document) : []
 }
 
@@ -272,13 +279,14 @@ async function changeSeveral(
   answer: string,
 ): Promise<StepNote[]> {
   const passages = passagesIn(answer)
-  const isPlain =
-    passages.length > 0 && passages.every(({ old }) => documents.filter(({ text }) => text.includes(old)).length === 1)
+  const passagesOf = ({ text }: KnownDocument) => passages.filter(({ old }) => lettersOf(text).includes(lettersOf(old)))
+  const places = documents.flatMap(passagesOf)
+  const isPlain = passages.length > 0 && places.length === passages.length && new Set(places).size === places.length
   const parts: { document: KnownDocument; text: string | undefined }[] = []
   for (const document of documents) {
-    const own = passages.filter(({ old }) => document.text.includes(old))
-    const text = isPlain ? own.map(passageAsked).join('\n') : await textFor(work, document.name, answer)
-    parts.push({ document, text })
+    const own = isPlain ? passagesOf(document).map(passageAsked).join('\n') : undefined
+    const text = own ?? (await textFor(work, document.name, answer))
+    parts.push({ document, text: text && withoutNames(documents, answer, text) })
   }
   const isForNone = parts.every(({ text }) => !text)
   const notes: StepNote[] = []

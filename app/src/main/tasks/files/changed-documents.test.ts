@@ -364,6 +364,16 @@ test.each([
   expect(finalText.includes(`${file} 没有改动`)).toBe(isTold)
 })
 
+test('a title that is wanted may be the name of the file', async () => {
+  await using server = await startModelServer(
+    whenAsked('change', [['【原文】各部门：\n【改为】\n通知\n\n各部门：\n【完】']]),
+  )
+  const desk = writeFiles(scratchDir(), { '通知.md': '各部门：\n\n周五放假。\n' })
+  const path = join(desk, '通知.md')
+  await through(taskRunner(server), { message: '加个标题', attachments: [{ name: '通知.md', path }] })
+  expect(readFileSync(path, 'utf8')).toBe('通知\n\n各部门：\n\n周五放假。\n')
+})
+
 test('of two attached documents the one that an answer belongs to is changed', async () => {
   await using server = await startModelServer(whenAsked('change', [['1. 放假时间：四月四日至八日。']]))
   const notice = join(scratchDir(), '放假通知.md')

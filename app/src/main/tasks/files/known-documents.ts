@@ -5,6 +5,7 @@ import { versionAt } from '../../../system/file-version'
 import { nameKey, pathKey, samePath } from '../../../system/paths'
 import { isChangeable } from '../../documents/file-kinds'
 import { passagesIn } from '../../documents/revision'
+import { withoutNumber } from '../../documents/revision/lines'
 import type { Round } from '../round'
 import { earlierFiles } from './earlier-files'
 import { bodyOf, newestOf } from './versions'
@@ -93,19 +94,24 @@ export function documentNamed(documents: readonly KnownDocument[], name: string)
 /** Its name, its title or a passage that stands in it. */
 export const isSpokenOf = ({ name, text }: KnownDocument, answer: string): boolean =>
   [stemOf(basename(name)), text.trim().split('\n', 1)[0]!.trim()].some(title => answer.includes(title)) ||
-  passagesIn(answer).some(({ old }) => text.includes(old))
+  passagesIn(answer).some(({ old }) => lettersOf(text).includes(lettersOf(old)))
 
-/** Whoever writes for documents may set their names above the texts. */
-export const withoutNames = (documents: readonly KnownDocument[], version: string): string =>
-  version
-    .split('\n')
-    .filter(line => !documents.some(document => isNameOf(document, line)))
-    .join('\n')
+/**
+ * Whoever writes for several documents may set their names above the texts. A name that stands there alone is a title. `part`
+ * is one of those texts.
+ */
+export function withoutNames(documents: readonly KnownDocument[], answer: string, part = answer): string {
+  const isNamedIn = (text: string) => (document: KnownDocument) =>
+    text.split('\n').some(line => isNameOf(document, line))
+  const named = documents.filter(isNamedIn(answer))
+  const lines = part.split('\n')
+  return named.length < 2 ? part : lines.filter(line => !named.some(isNamedIn(line))).join('\n')
+}
 
-const lettersOf = (words: string): string => words.replace(/[^\p{L}]/gu, '')
+export const lettersOf = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
 
 function isNameOf({ name, text }: KnownDocument, line: string): boolean {
-  const isLine = (words: string) => lettersOf(words) === lettersOf(line)
+  const isLine = (words: string) => lettersOf(words) === lettersOf(withoutNumber(line))
   const isName = isLine(basename(name)) || isLine(stemOf(basename(name)))
   return isName && !text.split('\n').some(isLine)
 }

@@ -69,22 +69,34 @@ test.each([
   expect(server.requests).toHaveLength(2)
 })
 
-test('the first agent writes an outline, and the text of the second takes its place', async () => {
-  const outline = ['第一章 概况', '第二章 施工'].map(title => `${title}\n1. ${'依据和做法、'.repeat(6)}`).join('\n')
-  const text = `# 方案\n\n## 第一章 概况\n\n${LONG_TEXT}${LONG_TEXT}\n\n## 第二章 施工\n\n${LONG_TEXT}`
-  const agents = { 大纲: () => [outline], 编写: () => [text] }
-  const script = (request: ModelRequest): Reply => {
-    const asked = String(request.body.messages.at(-1)!.content)
-    const lines = [...asked.matchAll(/^\d+\|/gm)].length
-    if (lines > 0) return [`1-${lines}`]
-    return asked.includes('应该怎么写进') ? ['replace'] : actingAs(agents)(request)
-  }
-  const { through, folder } = await documentTasks(agents, { script })
-  await through()
-  expect(
-    withDocx(join(folder, '方案.docx'), 'show([p.text for p in d.paragraphs if p.style.name[:7] == "Heading"])'),
-  ).toEqual(['方案', '第一章 概况', '第二章 施工'])
-})
+test.each([
+  [[], ['方案', '第一章 概况', '第二章 施工']],
+  [['专家：桩距偏大。'], expect.arrayContaining(['专家：桩距偏大。'])],
+])(
+  'the text of the second agent takes the place of an outline, unless its user has saved more there: %j',
+  async (own, wanted) => {
+    const outline = ['第一章 概况', '第二章 施工'].map(title => `${title}\n1. ${'依据和做法、'.repeat(6)}`).join('\n')
+    const text = `# 方案\n\n## 第一章 概况\n\n${LONG_TEXT}${LONG_TEXT}\n\n## 第二章 施工\n\n${LONG_TEXT}`
+    const save = 'for text in json.loads(args[1]): d.add_heading(text)\nif args[1] != "[]": d.save(args[0])'
+    const writeWhileUserSaves = () => {
+      const file = join(folder, '方案.docx')
+      withDocx(file, save, file, JSON.stringify(own))
+      return [text]
+    }
+    const agents = { 大纲: () => [outline], 编写: writeWhileUserSaves }
+    const script = (request: ModelRequest): Reply => {
+      const asked = String(request.body.messages.at(-1)!.content)
+      const lines = [...asked.matchAll(/^\d+\|/gm)].length
+      if (lines > 0) return [`1-${lines}`]
+      return asked.includes('应该怎么写进') ? ['replace'] : actingAs(agents)(request)
+    }
+    const { through, folder } = await documentTasks(agents, { script })
+    await through()
+    expect(
+      withDocx(join(folder, '方案.docx'), 'show([p.text for p in d.paragraphs if p.style.name[:7] == "Heading"])'),
+    ).toEqual(wanted)
+  },
+)
 
 test('no text is saved over the document', async () => {
   const { through, folder } = await documentTasks({ 编写: drafts, 审核: () => saves({ '方案.docx': '# 意见' }) })
