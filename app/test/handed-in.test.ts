@@ -18,8 +18,11 @@ test.each([
   ['other brackets and blanks', `[交付 ${SIGN}: 合同.docx]\n第一章\n[完 ${SIGN}]`, [['合同.docx', '第一章', true]]],
   [
     'translated marks',
-    `[Deliver${SIGN}: 合同.docx]\n第一章 [ISO 9001]\n[End ${SIGN}]\nDone!`,
-    [['合同.docx', '第一章 [ISO 9001]', true]],
+    `[Deliver${SIGN}: 合同.docx]\n第一章 [ISO ${SIGN}]\n[Deliver${SIGN}: 附件.docx]\n第二章\n[End ${SIGN}]\nDone!`,
+    [
+      ['合同.docx', `第一章 [ISO ${SIGN}]`, false],
+      ['附件.docx', '第二章', true],
+    ],
   ],
   ['another step’s marks', `${beginMark('0000')}\n第一章\n${endMark('0000')}`, []],
   [

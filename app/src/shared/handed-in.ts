@@ -27,13 +27,16 @@ const AROUND = '[ \\t*_`#>]*'
 const markOf = (word: string, sign: string): string =>
   `${AROUND}[【\\[［]\\s*${word}\\s*${sign}(?!\\d)\\s*(?:[：:]\\s*([^】\\]］\\n]*))?[】\\]］]${AROUND}`
 
-/** Some models translate the words of the marks: "[Deliver1234]". The sign says that they are marks. */
+/**
+ * Some models translate the words of the marks: "[Deliver1234]". The sign says that they are marks, where they begin a
+ * line: a text may hold "[Smith 2019]".
+ */
 export function withOurMarks(answer: string, sign: string): string {
   if (new RegExp(markOf('(?:交付|完)', sign)).test(answer)) return answer
   let isOpen = false
-  return answer.replace(new RegExp(markOf('[A-Za-z][A-Za-z ]{0,30}', sign), 'g'), (_mark, file?: string) => {
-    isOpen = !isOpen
-    return isOpen ? beginMark(sign, file?.trim()) : endMark(sign)
+  return answer.replace(new RegExp(`^${markOf('[A-Za-z][A-Za-z ]{0,30}', sign)}`, 'gm'), (_mark, file = '') => {
+    isOpen = file !== '' || !isOpen
+    return isOpen ? beginMark(sign, file.trim()) : endMark(sign)
   })
 }
 
