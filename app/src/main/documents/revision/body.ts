@@ -62,7 +62,7 @@ export interface Plan {
   known: number
   /** Of the text: the version, which has what stands around them, lacks them. */
   kept: number[]
-  /** The text is to say less, and nobody has spoken of pictures. */
+  /** The text is to say the same in other words, or in fewer: what is drawn beside them stays. */
   isOfWords: boolean
 }
 

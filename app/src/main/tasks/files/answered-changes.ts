@@ -208,11 +208,9 @@ async function likely(work: Work, documents: readonly KnownDocument[], text: str
   const isPairs = passagesIn(text).length > 0
   const own = withoutNames(documents, text)
   const trials = await Promise.all(documents.map(document => trialOf(work, document, own)))
-  // It may hold a version of each.
-  const spokenOf = documents.filter(each => isSpokenOf(each, text))
-  const isOfAll = text.length > KNOWN * spokenOf.reduce((length, each) => length + each.text.length, 0)
-  const least = KNOWN / ((isOfAll && spokenOf.length) || 1)
-  const isVersion = ({ changes, known, kept }: Trial) => changes + kept.length > 0 && known >= least
+  // It may hold versions of others, too.
+  const isVersion = ({ document, changes, known, kept }: Trial) =>
+    changes + kept.length > 0 && (known >= KNOWN || known * text.length >= KNOWN * document.text.length)
   // New text for a document is less than what there is. Whatever is more is a text of its own.
   const isAddition = ({ document, changes, unplaced }: Trial) =>
     changes > 0 && unplaced.length === 0 && text.length < document.text.length
