@@ -30,10 +30,10 @@ import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
 import {
   documentNamed,
+  holdsPassage,
   isSpokenOf,
   type KnownDocument,
   knownDocuments,
-  lettersOf,
   withoutNames,
 } from './known-documents'
 import { completeAnswer } from './partial-answers'
@@ -277,12 +277,13 @@ async function changeSeveral(
   answer: string,
 ): Promise<StepNote[]> {
   const passages = passagesIn(answer)
-  const passagesOf = ({ text }: KnownDocument) => passages.filter(({ old }) => lettersOf(text).includes(lettersOf(old)))
-  const places = documents.flatMap(passagesOf)
-  const isPlain = passages.length > 0 && places.length === passages.length && new Set(places).size === places.length
+  const places = passages.map(({ old }) => documents.filter(document => holdsPassage(document, old)))
+  const isPlain = passages.length > 0 && places.every(found => found.length < 2)
   const parts: { document: KnownDocument; text: string | undefined }[] = []
   for (const document of documents) {
-    const own = isPlain ? passagesOf(document).map(passageAsked).join('\n') : undefined
+    // What stands in none of them is told with the first.
+    const pairs = passages.filter((_, index) => (places[index]![0] ?? documents[0]) === document)
+    const own = isPlain ? pairs.map(passageAsked).join('\n') : undefined
     const text = own ?? (await textFor(work, document.name, answer))
     parts.push({ document, text: text && withoutNames(documents, answer, text) })
   }

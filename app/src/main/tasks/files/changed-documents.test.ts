@@ -417,6 +417,16 @@ test.each([
   for (const name of ['宏达', '彩云']) expect(readFileSync(join(desk, `${name}.md`), 'utf8')).toBe(termsOf(name, 45))
 })
 
+test('of changes for two contracts, one that fits neither is told', async () => {
+  const answer = `${termPairs}\n【原文】违约金为1%。【改为】违约金为3%。`
+  await using server = await startModelServer(whenAsked('change', [[answer]]))
+  const desk = writeFiles(scratchDir(), { '宏达.md': termsOf('宏达', 30), '彩云.md': termsOf('彩云', 60) })
+  const attachments = ['宏达.md', '彩云.md'].map(name => ({ name, path: join(desk, name) }))
+  const { finalText } = await through(taskRunner(server), { message: '付款期限改成45天，违约金改成3%', attachments })
+  for (const name of ['宏达', '彩云']) expect(readFileSync(join(desk, `${name}.md`), 'utf8')).toBe(termsOf(name, 45))
+  expect(finalText).toMatch(/没有这些改动.*违约金为3%/)
+})
+
 test('a report gets its pictures in a later round, and keeps them when its words change', async () => {
   const picture = writePicture(join(scratchDir(), '基坑.png'), 30)
   const report = (...lines: string[]) =>

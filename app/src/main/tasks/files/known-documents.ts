@@ -92,9 +92,14 @@ export function documentNamed(documents: readonly KnownDocument[], name: string)
 }
 
 /** Its name, its title or a passage that stands in it. */
-export const isSpokenOf = ({ name, text }: KnownDocument, answer: string): boolean =>
-  [stemOf(basename(name)), text.trim().split('\n', 1)[0]!.trim()].some(title => answer.includes(title)) ||
-  passagesIn(answer).some(({ old }) => lettersOf(text).includes(lettersOf(old)))
+export const isSpokenOf = (document: KnownDocument, answer: string): boolean =>
+  [stemOf(basename(document.name)), document.text.trim().split('\n', 1)[0]!.trim()].some(title =>
+    answer.includes(title),
+  ) || passagesIn(answer).some(({ old }) => holdsPassage(document, old))
+
+/** Whoever quotes may set other marks. */
+export const holdsPassage = ({ text }: KnownDocument, passage: string): boolean =>
+  lettersOf(text).includes(lettersOf(passage))
 
 /**
  * Whoever writes for several documents may set their names above the texts. A name that stands there alone is a title. `part`
@@ -108,7 +113,7 @@ export function withoutNames(documents: readonly KnownDocument[], answer: string
   return named.length < 2 ? part : lines.filter(line => !named.some(isNamedIn(line))).join('\n')
 }
 
-export const lettersOf = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
+const lettersOf = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
 
 function isNameOf({ name, text }: KnownDocument, line: string): boolean {
   const isLine = (words: string) => lettersOf(words) === lettersOf(withoutNumber(line))
