@@ -812,6 +812,12 @@ test.each([
   expect((await linesOf(out)).slice(1)).toEqual(wanted)
 })
 
+test('a chapter that comes into a Markdown text gives the next one another count', () => {
+  const text = '# 手册\n\n## 1 概述\n\n设备巡检。\n\n## 2 结论\n\n建议推广。\n'
+  const version = text.replace('## 2 结论', '## 2 费用\n\n每年五万元。\n\n## 3 结论')
+  expect(changedText(text, version, '结论前面加一章费用').content).toBe(version)
+})
+
 test('rows whose cells are merged stay in their order, and that is told', async () => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), MERGED)
   const text = '| 销售部 | 李强 | 92 |\n|---|---|---|\n| 销售部 | 王芳 | 81 |'
