@@ -34,7 +34,7 @@ import {
   isSpokenOf,
   type KnownDocument,
   knownDocuments,
-  withoutNames,
+  withoutName,
 } from './known-documents'
 import { completeAnswer } from './partial-answers'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
@@ -206,8 +206,7 @@ const isNewText = ({ changes, unplaced, quoted }: Trial): boolean =>
 /** Documents that the text is a version of, or whose passages it quotes: the best first. */
 async function likely(work: Work, documents: readonly KnownDocument[], text: string): Promise<Trial[]> {
   const isPairs = passagesIn(text).length > 0
-  const own = withoutNames(documents, text)
-  const trials = await Promise.all(documents.map(document => trialOf(work, document, own)))
+  const trials = await Promise.all(documents.map(document => trialOf(work, document, text)))
   // It may hold versions of others, too.
   const isVersion = ({ document, changes, known, kept }: Trial) =>
     changes + kept.length > 0 && (known >= KNOWN || known * text.length >= KNOWN * document.text.length)
@@ -285,7 +284,7 @@ async function changeSeveral(
     const pairs = passages.filter((_, index) => (places[index]![0] ?? documents[0]) === document)
     const own = isPlain ? pairs.map(passageAsked).join('\n') : undefined
     const text = own ?? (await textFor(work, document.name, answer))
-    parts.push({ document, text: text && withoutNames(documents, answer, text) })
+    parts.push({ document, text: text && withoutName(document, text) })
   }
   const isForNone = parts.every(({ text }) => !text)
   const notes: StepNote[] = []

@@ -101,22 +101,12 @@ export const isSpokenOf = (document: KnownDocument, answer: string): boolean =>
 export const holdsPassage = ({ text }: KnownDocument, passage: string): boolean =>
   lettersOf(text).includes(lettersOf(passage))
 
-/**
- * Whoever writes for several documents may set their names above the texts. A name that stands there alone is a title. `part`
- * is one of those texts.
- */
-export function withoutNames(documents: readonly KnownDocument[], answer: string, part = answer): string {
-  const isNamedIn = (text: string) => (document: KnownDocument) =>
-    text.split('\n').some(line => isNameOf(document, line))
-  const named = documents.filter(isNamedIn(answer))
-  const lines = part.split('\n')
-  return named.length < 2 ? part : lines.filter(line => !named.some(isNamedIn(line))).join('\n')
+/** Of an answer for several documents, each text may stand below a name. */
+export function withoutName({ name, text }: KnownDocument, part: string): string {
+  const [first = '', ...rest] = part.split('\n')
+  const isFirst = (words: string) => lettersOf(words) === lettersOf(withoutNumber(first))
+  const isName = isFirst(basename(name)) || isFirst(stemOf(basename(name)))
+  return isName && !text.split('\n').some(isFirst) ? rest.join('\n') : part
 }
 
 const lettersOf = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
-
-function isNameOf({ name, text }: KnownDocument, line: string): boolean {
-  const isLine = (words: string) => lettersOf(words) === lettersOf(withoutNumber(line))
-  const isName = isLine(basename(name)) || isLine(stemOf(basename(name)))
-  return isName && !text.split('\n').some(isLine)
-}
