@@ -50,7 +50,9 @@ export const isPlaceholder = (line: string): boolean =>
 /** "（合同其余条款不变）" says what else there is. It may be a note, unless the text lacks something. */
 export const maybeInBrackets = (line: string): boolean =>
   line.length <= LONGEST &&
-  /^[\s>*#-]*[（(【[].*(?:其余|其[他它]|\brest\b|\bother).*(?:不变|\bunchanged\b|\bthe same\b)/i.test(line)
+  /^[\s>*#-]*[（(【[]/.test(line) &&
+  /其余|其[他它]|\b(?:rest|others?)\b/i.test(line) &&
+  /不变|\bunchanged\b|\bthe same\b/i.test(line)
 
 const OF_PARTS = new RegExp(`${PARTS}|\\b(?:steps?|sections?|contents?|text|skill|workflow|rest of the file)\\b`, 'i')
 const OF_OLD = new RegExp(`${OLD}|\\b(?:existing|previous|original|current|remaining|remainder|rest|keep|kept)\\b`, 'i')
