@@ -69,6 +69,15 @@ test('what two quick presses ask for opens once', async () => {
   await expect.poll(() => page.locator('.mask').count()).toBe(0)
 })
 
+test('a dialog that is at work keeps its place when the menu asks for it again', async () => {
+  const { page, push } = await openPage({ answers: { appBuildPackage: () => new Promise(() => {}) } })
+  await push('menuBuildPackage', {})
+  await page.evaluate(() => void (document.querySelector<HTMLInputElement>('#package-path')!.value = '/封装'))
+  await page.click('.dialog >> text=开始封装')
+  await push('menuBuildPackage', {})
+  await expect.poll(() => page.locator('.mask').count()).toBe(2)
+})
+
 test('whoever leaves is asked about a request that is half written', async () => {
   const { page, push, asked } = await openPage({ answers: { appLeave: () => true } })
   const hasLeft = () => asked.some(({ name }) => name === 'appLeave')

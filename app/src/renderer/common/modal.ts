@@ -73,7 +73,9 @@ export function openModal(dialog: Markup, options: ModalOptions = {}): HTMLEleme
 
 /** Many people press everything twice, and the second press may come before what the first one opens. */
 const sameInFront = (dialog: Markup): OpenDialog | undefined =>
-  dialogs.slice(0, 1).find(open => sameMarkup(open.dialog, dialog) && !hasEdits(open.mask))
+  dialogs.slice(0, 1).find(open => sameMarkup(open.dialog, dialog) && !hasEdits(open.mask) && !isAtWork(open.mask))
+
+const isAtWork = (mask: HTMLElement): boolean => mask.querySelector('[aria-busy=true]') !== null
 
 /** Closes a dialog, without a question: the one in front, or the given one if it is still there. */
 export function closeModal(mask = frontDialog()): void {

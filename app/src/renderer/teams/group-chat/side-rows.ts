@@ -34,7 +34,7 @@ const STANDINGS: Record<string, [tone: string, label: string]> = {
   failed: ['bad', '失败'],
   running: ['busy', '正在执行'],
   stopped: ['', '已停止'],
-  cut: ['', '已被重启中断'],
+  interrupted: ['', '已被重启中断'],
 }
 
 export const standingOf = (status: string) => STANDINGS[status] ?? (['', status] as const)

@@ -36,7 +36,7 @@ function renderManagerTasks({ history, cutGoals }: ManagerDetail): void {
   const rows = history.map(entry =>
     historyRow({
       ...entry,
-      status: cutGoals.includes(entry.id) ? 'cut' : entry.status,
+      status: cutGoals.includes(entry.id) ? 'interrupted' : entry.status,
       figures: numbered('group.dispatched', entry.dispatchedCount ?? 0),
       removeTooltip: '删除这条任务清单记录',
     }),

@@ -41,9 +41,9 @@ export function onTeamState(news: TeamStateEvent): void {
 /** A team waits without end, and its user may be anywhere in the window. */
 async function noteWaiting(teamId: string, isWaiting: boolean): Promise<void> {
   if (isWaiting === state.teams.some(team => team.id === teamId && team.isWaiting)) return
-  const team = (await refreshTeams()).find(({ id }) => id === teamId)
+  const team = (await refreshTeams()).find(each => each.id === teamId && each.isWaiting)
   const isInSight = teamId === state.teamViewId && !$('#team-view').hidden
-  if (isWaiting && team && !isInSight) toast(html`🫂 ${verbatim(team.name)} <b>等待确认计划</b>`, 'warn', 8000)
+  if (team && !isInSight) toast(html`🫂 ${verbatim(team.name)} <b>等待确认计划</b>`, 'warn', 8000)
 }
 
 /** A round's end is heard once, with its outcome. */
