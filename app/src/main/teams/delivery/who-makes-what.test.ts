@@ -179,18 +179,22 @@ test('whose change was stopped, an attached document is gone on with, and not th
   expect(readFileSync(report.finalFile!, 'utf8')).toBe('甲写的正文\n')
 })
 
-test('of two attached contracts the second is changed in the next round, which only names it', async () => {
-  const team = await teamAtWork({ classify: json({ type: 'new' }), 甲: ['2. 验收合格后45日内付款。'] })
-  const attachments = ['纸箱.md', '标签.md'].map(name => ({ name, path: join(team.folder, name) }))
-  for (const { name, path } of attachments) writeFileSync(path, `${name}合同\n\n2. 验收合格后30日内付款。\n`)
-  for (const [text, name] of [
-    ['付款都改成45天，先改纸箱', '纸箱.md'],
-    ['再改标签', '标签.md'],
-  ] as const) {
+test('of several attached contracts each round changes the one that it names, as the rounds before have left it', async () => {
+  const team = await teamAtWork({ classify: json({ type: 'new' }) })
+  const attachments = ['纸箱.md', '标签.md', '吊牌.md'].map(name => ({ name, path: join(team.folder, name) }))
+  for (const { name, path } of attachments)
+    writeFileSync(path, `${name}合同\n\n验收合格后30日内付款。\n\n三日内交货。\n`)
+  const change = async (text: string, name: string, changed: string, given: object = {}) => {
     team.answers.plan = planOf('甲', { changedAttachment: name })
-    const { finalFile } = await team.run(text, text.startsWith('再') ? {} : { attachments })
-    expect(readFileSync(finalFile!, 'utf8')).toBe(`${name}合同\n\n2. 验收合格后45日内付款。\n`)
+    team.answers.甲 = [changed]
+    const { finalFile } = await team.run(text, given)
+    return readFileSync(finalFile!, 'utf8').replaceAll('\n\n', '\n')
   }
+  const later = '验收合格后45日内付款。'
+  expect(await change('付款都改成45天，先改纸箱', '纸箱.md', later, { attachments })).toContain(`纸箱.md合同\n${later}`)
+  expect(await change('再改标签', '标签.md', later)).toContain(`标签.md合同\n${later}`)
+  expect(await change('再改吊牌', '吊牌.md', later)).toContain(`吊牌.md合同\n${later}`)
+  expect(await change('纸箱的交货也改成五日', '纸箱.md', '五日内交货。')).toBe(`纸箱.md合同\n${later}\n五日内交货。\n`)
 })
 
 test.each([

@@ -12,11 +12,11 @@ import { errorText, truncate } from '../../../system/util'
 import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
-import { declines, isStopFor, resumes } from '../orders'
+import { declines, isStopFor, isWholeGoal, resumes } from '../orders'
 import { followUpRequest } from '../prompts/planning'
 import type { TeamRound } from '../round'
 import { pmSays, systemSays } from '../round-chat'
-import { appendMemory } from '../round-home'
+import { appendMemory, teamOf } from '../round-home'
 import { stopByWord } from './adjustment'
 import { awaitPlanConfirm } from './decisions'
 import { isThere, readResult, withoutOlder } from './last-result'
@@ -74,7 +74,8 @@ export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): 
  */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
-  round.attachments.push(...givenAndNamed(round, previous))
+  const earlier = roundsOf(dirname(round.outDir), teamOf(context, round).history)
+  round.attachments.push(...(await namedAgain(round, [previous, ...earlier])))
   const goesOn = previous.isUnfinished && resumes(said, previous.userText) === true
   // What has left no file of its own may have had nothing to do with the one before it.
   const hasOwnFile = !previous.follows?.includes(previous.id)
@@ -103,15 +104,36 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   return false
 }
 
-/** "再改标签合同" speaks of a file that the last round was given and hasn't changed. */
-const givenAndNamed = (
+/**
+ * "再改标签合同" speaks of a file that an earlier round was given, or has changed. The newest of its name is meant, and
+ * the last result needs no attachment.
+ */
+async function namedAgain(
   { userText, attachments }: TeamRound,
-  { finalFile, attachments: before = [] }: TeamHistoryEntry,
-): Attachment[] =>
-  before.filter(({ name, path }) => {
-    const isKnown = name === basename(finalFile ?? '') || attachments.some(file => file.path === path)
-    return !isKnown && userText.includes(basename(name, extname(name)))
-  })
+  [previous, ...earlier]: readonly TeamHistoryEntry[],
+): Promise<Attachment[]> {
+  const files = [previous!, ...earlier].flatMap(({ finalFile, attachments: given = [] }) => [
+    ...(finalFile ? [{ name: basename(finalFile), path: finalFile }] : []),
+    ...given,
+  ])
+  const known = [basename(previous!.finalFile ?? ''), ...attachments.map(({ name }) => name)]
+  const named = files.filter(
+    ({ name }, index) =>
+      !known.includes(name) && isNamedIn(userText, name) && files.findIndex(file => file.name === name) === index,
+  )
+  const areThere = await Promise.all(named.map(({ path }) => isThere(path)))
+  return named.filter((_file, index) => areThere[index])
+}
+
+const wordsOf = (text: string): string =>
+  ` ${(text.toLowerCase().match(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{N}])+/gu) ?? []).join(' ')} `
+
+/** People leave out the ending. But "1" may be any number, and "写一份安全报告" wants a new one. */
+function isNamedIn(text: string, name: string): boolean {
+  const stem = basename(name, extname(name))
+  const isShort = /\p{L}{2}/u.test(stem) && !isWholeGoal(text)
+  return wordsOf(text).includes(wordsOf(isShort ? stem : name))
+}
 
 /** Whoever goes on with unfinished work needs what was given for it. */
 function withLeft(
