@@ -72,7 +72,7 @@ test('what two quick presses ask for opens once', async () => {
 test('a dialog that is at work keeps its place when the menu asks for it again', async () => {
   const { page, push } = await openPage({ answers: { appBuildPackage: () => new Promise(() => {}) } })
   await push('menuBuildPackage', {})
-  await page.evaluate(() => void (document.querySelector<HTMLInputElement>('#package-path')!.value = '/封装'))
+  await page.evaluate(() => document.querySelector('#package-path')!.setAttribute('value', '/封装'))
   await page.click('.dialog >> text=开始封装')
   await push('menuBuildPackage', {})
   await expect.poll(() => page.locator('.mask').count()).toBe(2)
