@@ -4,19 +4,23 @@ import { type ResourceLimits, Worker } from 'node:worker_threads'
 import { builtFile } from './folders'
 
 export const WORKER_TIMEOUT = 'WORKER_TIMEOUT'
-const LAST_WORK_MS = 1000
+const LAST_WORK_MS = 3000
 
 const running = new Set<Worker>()
+let isLeaving = false
 
 export function startWorker(name: string, workerData?: unknown, resourceLimits?: ResourceLimits): Worker {
   const worker = new Worker(builtFile(`main/${name}.worker.js`), { workerData, resourceLimits })
   running.add(worker)
   worker.once('exit', () => running.delete(worker))
+  // Whoever has waited for a thread that is ended may begin the next one.
+  if (isLeaving) void worker.terminate()
   return worker
 }
 
 /** Threads that wait for a server which hangs can't be ended, and a process that has some can't leave in good order. */
 export async function leaveProcess(): Promise<never> {
+  isLeaving = true
   for (const worker of running) void worker.terminate()
   const isBusy = () => running.size > 0 || process.getActiveResourcesInfo().some(name => name.startsWith('FSReq'))
   for (const end = Date.now() + LAST_WORK_MS; isBusy() && Date.now() < end; ) await wait(20)
