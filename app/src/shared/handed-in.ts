@@ -32,7 +32,7 @@ const markOf = (word: string, sign: string): string =>
  * line: a text may hold "[Smith 2019]".
  */
 export function withOurMarks(answer: string, sign: string): string {
-  if (new RegExp(markOf('(?:交付|完)', sign)).test(answer)) return answer
+  if (!answer.includes(sign) || new RegExp(markOf('(?:交付|完)', sign)).test(answer)) return answer
   let isOpen = false
   return answer.replace(new RegExp(`^${markOf('[A-Za-z][A-Za-z ]{0,30}', sign)}`, 'gm'), (_mark, file = '') => {
     isOpen = file !== '' || !isOpen
@@ -45,6 +45,7 @@ export function withOurMarks(answer: string, sign: string): string {
  * the marks, so those that begin a line come before all others.
  */
 export function handedIn(answered: string, sign: string): HandedIn[] {
+  if (!answered.includes(sign)) return []
   const answer = withOurMarks(answered, sign)
   const begin = markOf('交付', sign)
   const beginsLine = new RegExp(`^${begin}`, 'm')

@@ -17,9 +17,10 @@ interface Work extends Asked {
 export async function completeAnswer(work: Work): Promise<void> {
   const { round, step, place, answer } = work
   const before = round.task.steps.findLast(each => each.round < step.round && each.status === 'done')
-  const [text, version] = [before ? documentIn(answerOf(before)) : '', documentIn(answer)]
+  if (!before || !step.isTextOnly) return
+  const [text, version] = [documentIn(answerOf(before)), documentIn(answer)]
   const isAsking = [place.wish, version].some(said => /[?？]\s*$/.test(said))
-  if (!step.isTextOnly || isAsking || 2 * version.length >= text.length) return
+  if (isAsking || 2 * version.length >= text.length) return
   const { content, changes, unplaced } = await changeText({ text, version, wish: place.wish }, limitsFor(step))
   if (changes > 0 && unplaced.length === 0 && (await isOnlyChange(work, version))) setAnswer(step, content)
 }
