@@ -49,49 +49,39 @@ export const askForPart = (asked: Asked, name: string, text: string) =>
 
 const YES: Choice<'yes' | 'no'> = { field: 'answer|选择|回答', words: YES_OR_NO }
 
+/** A plain yes. */
+const says = async (asked: Asked, ...question: [string, string, string]): Promise<boolean> =>
+  (await ask(asked, YES, ...question)) === 'yes'
+
 /** Of what a new version of a document lacks. */
-export const isToGo = async (asked: Asked, name: string, texts: readonly string[]): Promise<boolean> =>
-  (await ask(
-    asked,
-    YES,
-    '你只判断一些内容是不是要从文件里删掉。',
-    texts.join('\n'),
-    `《${name}》里的这些文字是不是要删掉？`,
-  )) === 'yes'
+export const isToGo = (asked: Asked, name: string, texts: readonly string[]): Promise<boolean> =>
+  says(asked, '你只判断一些内容是不是要从文件里删掉。', texts.join('\n'), `《${name}》里的这些文字是不是要删掉？`)
 
 /** Of an answer that names a document which isn't there. It may only tell its user how to make one. */
-export const tellsOfFile = async (asked: Asked, answer: string): Promise<boolean> =>
-  (await ask(
-    asked,
-    YES,
-    '你只判断一段回答是不是说文件已经做好。',
-    answer,
-    '这段回答是不是说已经生成或改好了文件？',
-  )) === 'yes'
+export const tellsOfFile = (asked: Asked, answer: string): Promise<boolean> =>
+  says(asked, '你只判断一段回答是不是说文件已经做好。', answer, '这段回答是不是说已经生成或改好了文件？')
 
 /** Of an answer whose model has saved nothing. It may tell how files are saved. */
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
 
 /** Of two labels in an answer that would change a document. */
-export const showsChange = async (asked: Asked, answer: string, old: string, now: string): Promise<boolean> =>
-  (await ask(
+export const showsChange = (asked: Asked, answer: string, old: string, now: string): Promise<boolean> =>
+  says(
     asked,
-    YES,
     '你只判断一段回答里的两个标签。',
     answer,
     `「${old}」和「${now}」是不是只用来标出改动前和改动后的文字，本身不写进文件？`,
-  )) === 'yes'
+  )
 
 /** Of an answer that is shorter than the text which the round before it has given. */
-export const isOnlyChange = async (asked: Asked, answer: string): Promise<boolean> =>
-  (await ask(
+export const isOnlyChange = (asked: Asked, answer: string): Promise<boolean> =>
+  says(
     asked,
-    YES,
     '你只判断一段回答是不是上一轮正文的改动。',
     answer,
     '这段回答是不是只写出了上一轮正文里改动的部分，正文的其余部分仍然有效？',
-  )) === 'yes'
+  )
 
 /** Of an answer that broke off. Whoever has stopped it may want another one. */
 export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
