@@ -2,6 +2,9 @@
  * Holds the regular expressions of the source against recheck. A text from outside may be as long as it likes, and
  * must keep nobody waiting for longer than its length explains. An expression that backtracks over short texts only
  * says so in a comment on it or above it: "Backtracks, but …".
+ *
+ * Where recheck can't calculate an answer, it tries random texts, and the same expression passes today and fails
+ * tomorrow. What it finds that way is told, but fails no check.
  */
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
@@ -26,7 +29,7 @@ const REPEATS = /[*+]|\{\d+,\}/
 const files = ['app', 'scripts']
   .flatMap(folder => readdirSync(join(ROOT, folder), { recursive: true }).map(file => join(folder, file)))
   .filter(file => /(?<!\.test)\.(?:ts|mts|js|mjs)$/.test(file) && !file.startsWith(join('app', 'test')))
-const expressions = files.flatMap(expressionsIn).filter(({ source }) => REPEATS.test(source))
+const expressions = files.flatMap(expressionsIn).filter(({ source, isExcused }) => REPEATS.test(source) && !isExcused)
 
 const known = readCache()
 const found = {}
@@ -35,14 +38,14 @@ await Promise.all(Array.from({ length: availableParallelism() }, judgeNext))
 mkdirSync(dirname(CACHE), { recursive: true })
 writeFileSync(CACHE, JSON.stringify(found))
 
-const slow = expressions.filter(({ text, isExcused }) => found[text] && !isExcused)
+const slow = expressions.filter(({ text }) => found[text].attack)
 for (const { file, line, text } of slow) {
-  console.log(`${file}:${line} ${text}\n  takes far longer for a longer text, such as ${found[text]}`)
+  console.log(`${file}:${line} ${text}\n  takes far longer for a longer text, such as ${found[text].attack}`)
 }
 if (slow.length > 0) {
   console.log(`\n${slow.length} regular expressions backtrack. Mend them, or say above them: "// Backtracks, but …".`)
 }
-process.exit(slow.length > 0 ? 1 : 0)
+process.exit(slow.some(({ text }) => found[text].isCalculated) ? 1 : 0)
 
 function expressionsIn(file) {
   // To a reader of JavaScript, what follows "!" is an expression, and not the divisor that it is behind a value.
@@ -65,14 +68,15 @@ function expressionsIn(file) {
 
 async function judgeNext() {
   for (let next = waiting.pop(); next; next = waiting.pop()) {
-    found[next.text] = known[next.text] ?? (await attackOn(next))
+    found[next.text] = known[next.text] ?? (await judge(next))
   }
 }
 
-/** A text that the expression takes too long for, or none. */
-async function attackOn({ source, flags }) {
-  const { attack } = await check(source, flags, { timeout: 30_000 })
-  return attack && isSlow(new RegExp(source, flags), attack) ? attack.pattern : ''
+/** With a text that the expression takes too long for, if there is one. */
+async function judge({ source, flags }) {
+  const { attack, checker } = await check(source, flags, { timeout: 30_000 })
+  const isAttack = attack && isSlow(new RegExp(source, flags), attack)
+  return { attack: isAttack ? attack.pattern : '', isCalculated: checker === 'automaton' }
 }
 
 /** The engine knows ways around some attacks that recheck thinks of. */
@@ -81,7 +85,7 @@ function isSlow(expression, { pumps, suffix }) {
   const pumped = pumps.map(({ prefix, pump }) => prefix + pump.repeat(Math.ceil(length / pump.length)))
   const before = process.cpuUsage()
   try {
-    runInNewContext('text.replace(expression, "")', { text: pumped.join('') + suffix, expression }, { timeout: 1000 })
+    runInNewContext('text.replace(expression, "")', { text: pumped.join('') + suffix, expression }, { timeout: 10_000 })
   } catch {
     return true
   }

@@ -4,7 +4,7 @@ import { askEndpoint, type Endpoint, EndpointRefusal } from './endpoint'
 const MOST_TEXTS = 64
 const TOO_MUCH = [400, 413, 422]
 /** "should not be larger than 10", "maximum allowed batch size 32" */
-const NAMED_LIMIT = /(?:larger than|at most|exceed|max\w*[^\d]{0,30}|不超过|不能超过|最多|最大[^\d]{0,10})\s*(\d+)/i
+const NAMED_LIMIT = /(?:larger than|at most|exceed|max[^\d]{0,50}|不超过|不能超过|最多|最大[^\d]{0,10})\s*(\d+)/i
 /** A text that is refused although it is as short as this is refused for what it says. */
 const SHORT_CHARS = 60
 /** With so many refused, and none taken, it isn't about the texts. */
