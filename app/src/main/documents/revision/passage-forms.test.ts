@@ -27,7 +27,6 @@ test.each([
     'a diff',
     `\`\`\`diff\n--- a/合同\n+++ b/合同\n@@ -3,3 +3,3 @@\n-${PAYMENT}\n-${PENALTY}\n+${LATER}\n+${MORE}\n 第四条 争议提交仲裁。\n\`\`\``,
   ],
-  ['a diff without a fence', `- ${PAYMENT}\n+ ${LATER}\n- ${PENALTY}\n+ ${MORE}`],
   ['struck words', `${PAYMENT.replace('30天', '~~30天~~**45天**')}\n\n${PENALTY.replace('1%', '~~1%~~**3%**')}`],
   ['the changed part alone', `（前略）\n\n${LATER}\n\n${MORE}\n\n（后略）`],
   [

@@ -63,6 +63,9 @@ export async function withAskedLabels(
   isPair: (old: string, now: string) => Promise<boolean>,
 ): Promise<string> {
   if (passagesIn(answer).length > 0) return answer
+  // The signs of a diff without a fence may be those of a list.
+  if (/^[- ].*\n+\+/m.test(answer))
+    return (await isPair('-', '+')) ? changesIn(answer.split('\n')).map(passageAsked).join('\n') : answer
   const known = bare(text)
   const isThere = (words: string) => bare(words) !== '' && known.includes(bare(words))
   const entries = answer.split('\n').flatMap(line => (bare(line) ? [LABELLED.exec(line) ?? []] : []))
@@ -170,15 +173,14 @@ function passagesInTable(answer: string): Passage[] {
   return old < 0 || now < 0 ? [] : others.flatMap(cells => passageOf(cells[old] ?? '', cells[now] ?? ''))
 }
 
-/** Each change with the line before it, if nothing is gone there. */
 function passagesInDiff(answer: string): Passage[] {
-  const fenced = answer.split(/^```diff[ \t]*$/m)[1]?.split(/^```/m)[0]
-  const lines = (fenced ?? answer)
-    .split('\n')
-    .filter(line => line.trim() && !/^(?:---|\+\+\+|@@|diff |index )/.test(line))
-  const isDiff =
-    lines.some(line => line.startsWith('+')) && (fenced !== undefined || lines.every(line => /^[-+ ]/.test(line)))
-  if (!isDiff) return []
+  const [, fenced = ''] = answer.split(/^```diff[ \t]*$/m)
+  return changesIn(fenced.split(/^```/m)[0]!.split('\n'))
+}
+
+/** Each with the line before it, if nothing is gone there. */
+function changesIn(diff: readonly string[]): Passage[] {
+  const lines = diff.filter(line => line.trim() && !/^(?:---|\+\+\+|@@|diff |index |```)/.test(line))
   const isApart = lines.every(line => !/^[-+]\S/.test(line))
   const textOf = (line: string) => line.slice(/^[-+]/.test(line) && isApart ? 2 : /^[-+ ]/.test(line) ? 1 : 0)
   const passages: Passage[] = []

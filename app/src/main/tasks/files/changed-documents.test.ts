@@ -110,6 +110,8 @@ test.each([
   ['Current: 乙方应在六十日内交货。\nUpdated: 乙方应在三十日内交货。', 'yes', changed[2]],
   ['1. 交期\n   From: "乙方应在六十日内交货。"\n   To: "乙方应在三十日内交货。"', 'yes', changed[2]],
   ['第一批：六十日内交货。\n第二批：三十日内交货。', 'no', '第一批：六十日内交货。'],
+  ['修改如下：\n\n- 乙方应在六十日内交货。\n+ 乙方应在三十日内交货。', 'yes', changed[2]],
+  ['- 第一条 甲方向乙方采购水泵十台。\n+ 另附说明书十份。', 'no', LINES[1]],
 ])('who shows a change under labels of its own says that they are such: %s', async (answer, said, wanted) => {
   const script = (request: ModelRequest) =>
     request.body.messages[0]!.content.includes('两个标签') ? [said] : whenAsked('change', [[answer]])(request)
