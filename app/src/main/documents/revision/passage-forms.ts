@@ -53,31 +53,44 @@ export function passagesIn(answer: string): Passage[] {
 
 const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[*_ ]{0,4}[：:](.+)$/u
 
+/** In characters. Whoever writes more gives a text, and no changes. */
+const LONGEST_LIST = 20_000
+
 /**
  * "Current: …" and "Updated: …" may be changes under labels of a model's own: what stands behind the first is in the text,
- * and the second has it reworded. "甲方：…" and "乙方：…" look the same, so `isPair` asks their author.
+ * and the second has it reworded. Some show only the second. "甲方：…" and "乙方：…" look the same, so `areMarks` asks their
+ * author.
  */
 export async function withAskedLabels(
   answer: string,
   text: string,
-  isPair: (old: string, now: string) => Promise<boolean>,
+  areMarks: (...labels: string[]) => Promise<boolean>,
 ): Promise<string> {
-  if (passagesIn(answer).length > 0) return answer
+  if (answer.length > LONGEST_LIST || passagesIn(answer).length > 0) return answer
   // The signs of a diff without a fence may be those of a list.
   if (/^[- ].*\n+\+/m.test(answer))
-    return (await isPair('-', '+')) ? changesIn(answer.split('\n')).map(passageAsked).join('\n') : answer
+    return (await areMarks('-', '+')) ? changesIn(answer.split('\n')).map(passageAsked).join('\n') : answer
   const known = bare(text)
   const isThere = (words: string) => bare(words) !== '' && known.includes(bare(words))
-  const entries = answer.split('\n').flatMap(line => (bare(line) ? [LABELLED.exec(line) ?? []] : []))
+  // Some stand above what they belong to. With a blank line between, a single one is mere talk.
+  const entriesIn = (between: RegExp) =>
+    answer
+      .replace(between, '')
+      .split('\n')
+      .flatMap(line => (bare(line) ? [LABELLED.exec(line) ?? []] : []))
+  const without = (said: string, label: string, mark = '') =>
+    said.replace(new RegExp(labelled(label), 'gim'), () => `\n${mark}`)
+  const entries = entriesIn(/(?<=[：:][*_ ]{0,4})\s*\n\s*/g)
   for (const [at, [, label = '', old = '']] of entries.entries()) {
     const [, other = '', now = ''] = entries[at + 1] ?? []
     if (!now || other === label || !isThere(old) || isThere(label + old) || isThere(now)) continue
     if (likeness(spokenOf({ text: old, level: 0 }), spokenOf({ text: now, level: 0 })) < ALIKE) continue
-    const marked = (said: string, name: string, mark: string) =>
-      said.replace(new RegExp(labelled(name), 'gim'), () => `\n${mark}`)
-    return (await isPair(label, other)) ? marked(marked(answer, label, OLD), other, NOW) : answer
+    return (await areMarks(label, other)) ? without(without(answer, label, OLD), other, NOW) : answer
   }
-  return answer
+  const isReworded = (now: string) => !isThere(now) && isThere(now.slice(0, now.length / 3))
+  const single = entriesIn(/(?<=[：:][*_ ]{0,4})\n/g)
+  const [, alone] = single.find(([, label, now = '']) => label && !isThere(label) && isReworded(bare(now))) ?? []
+  return alone && (await areMarks(alone)) ? without(answer, alone).trim() : answer
 }
 
 const bare = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')

@@ -23,7 +23,7 @@ import { changeText, type Outcome } from '../../documents/changed-document'
 import { csvText } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { CHANGES_HERE, passageAsked, passagesIn, withAskedLabels, withoutTalkBehind } from '../../documents/revision'
+import { CHANGES_HERE, passageAsked, passagesIn, withoutTalkBehind } from '../../documents/revision'
 import type { Round } from '../round'
 import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
@@ -39,7 +39,16 @@ import {
 import { completeAnswer } from './partial-answers'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile } from './wanted-files'
-import { type Asked, askForPart, askWhatIsMeant, type Meant, showsChange, textFor, textMeant } from './what-is-meant'
+import {
+  type Asked,
+  asideOf,
+  askForPart,
+  askWhatIsMeant,
+  type Meant,
+  textFor,
+  textMeant,
+  withOurLabels,
+} from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -75,7 +84,7 @@ export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
     // A model that doesn't say has set the marks all the same.
     else {
       const meant = (await askWhatIsMeant(work, file.name, text)) ?? 'change'
-      notes.push(...(await workInAs(meant, work, file, await withOurLabels(work, [file], text))))
+      notes.push(...(await workInAs(meant, work, file, await unlabelled(work, [file], text))))
     }
   }
   return handedIn.length > 0 ? notes : workInUnmarked(work, documents)
@@ -252,22 +261,20 @@ async function workInLikely(work: AnsweredWork, documents: readonly KnownDocumen
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
   const spokenOf = documents.filter(each => isSpokenOf(each, answer))
   const several = meant === 'change' && spokenOf.length > 1 ? spokenOf : [document]
-  const said = await withOurLabels(work, several, answer)
+  const said = await unlabelled(work, several, answer)
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
   const isTalk = async (said: string) => (await askWhatIsMeant(work, document.name, said)) === 'neither'
   if (passagesIn(said).length > 0) {
     const text = await withoutTalkBehind(said, isTalk)
     return several.length > 1 ? changeSeveral(work, several, text) : workInAs(meant, work, document, text)
   }
-  if (several.length > 1) return changeSeveral(work, several, withoutMarks(answer))
-  const text = await textMeant(work, withoutMarks(answer))
+  if (several.length > 1) return changeSeveral(work, several, withoutMarks(said))
+  const text = await textMeant(work, withoutMarks(said))
   return workInAs(text ? meant : undefined, work, document, text)
 }
 
-const withOurLabels = (work: AnsweredWork, documents: readonly KnownDocument[], answer: string): Promise<string> =>
-  withAskedLabels(answer, documents.map(({ text }) => text).join('\n'), (old, now) =>
-    showsChange(work, answer, old, now),
-  )
+const unlabelled = (work: AnsweredWork, documents: readonly KnownDocument[], answer: string): Promise<string> =>
+  withOurLabels(asideOf(work), answer, documents.map(({ text }) => text).join('\n'))
 
 /** One answer may hold the new text of two contracts. Only its author knows which lines are for which. */
 async function changeSeveral(

@@ -114,7 +114,7 @@ test.each([
   ['- 第一条 甲方向乙方采购水泵十台。\n+ 另附说明书十份。', 'no', LINES[1]],
 ])('who shows a change under labels of its own says that they are such: %s', async (answer, said, wanted) => {
   const script = (request: ModelRequest) =>
-    request.body.messages[0]!.content.includes('两个标签') ? [said] : whenAsked('change', [[answer]])(request)
+    request.body.messages[0]!.content.includes('一段回答里的标签') ? [said] : whenAsked('change', [[answer]])(request)
   await using server = await startModelServer(script)
   const file = contractIn(scratchDir())
   await through(taskRunner(server), { message: '交货期改成三十日', attachments: [{ name: '合同.docx', path: file }] })

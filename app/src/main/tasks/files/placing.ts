@@ -17,7 +17,7 @@ import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
 import { bodyOf, noteTemplate, noteVersion } from './versions'
-import { type Asked, askForPart, isToGo } from './what-is-meant'
+import { type Asked, asideOf, askForPart, isToGo } from './what-is-meant'
 
 /** What the work on a step's documents needs. */
 export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
@@ -99,7 +99,7 @@ export async function changeDocument(
   try {
     await using first = await changedCopy(path, change, limitsFor(step))
     if (!(await isMeant(first))) return undefined
-    const isLess = asked && first.kept.length > 0 && (await isToGo(asked, basename(path), first.kept))
+    const isLess = asked && first.kept.length > 0 && (await isToGo(asideOf(asked), basename(path), first.kept))
     await using less = isLess
       ? await changedCopy(path, { ...change, wish: withAll(change.wish) }, limitsFor(step))
       : null

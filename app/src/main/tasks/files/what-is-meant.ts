@@ -8,6 +8,7 @@ import { errorText, truncate } from '../../../system/util'
 import { askOnce } from '../../connections/llm-once'
 import { documentMeant, linesMeant } from '../../documents/answered-text'
 import { seemsRefused } from '../../documents/remarks'
+import { withAskedLabels } from '../../documents/revision'
 import { addCost, reportedCost } from '../../model-loop/tokens'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
@@ -49,35 +50,34 @@ export const askForPart = (asked: Asked, name: string, text: string) =>
 
 const YES: Choice<'yes' | 'no'> = { field: 'answer|选择|回答', words: YES_OR_NO }
 
+/** Puts a question to whoever has answered, who also hears what was wanted. Empty where it fails. */
+export type AskAside = (system: string, question: string) => Promise<string>
+
+export const asideOf =
+  (asked: Asked): AskAside =>
+  (...question) =>
+    askBeside(asked, ...question)
+
 /** A plain yes. */
-const says = async (asked: Asked, ...question: [string, string, string]): Promise<boolean> =>
-  (await ask(asked, YES, ...question)) === 'yes'
+const says = async (ask: AskAside, ...question: [string, string, string]): Promise<boolean> =>
+  answeredChoice(await choose(ask, YES, ...question), YES) === 'yes'
 
 /** Of what a new version of a document lacks. */
-export const isToGo = (asked: Asked, name: string, texts: readonly string[]): Promise<boolean> =>
-  says(asked, '你只判断一些内容是不是要从文件里删掉。', texts.join('\n'), `《${name}》里的这些文字是不是要删掉？`)
+export const isToGo = (ask: AskAside, name: string, texts: readonly string[]): Promise<boolean> =>
+  says(ask, '你只判断一些内容是不是要从文件里删掉。', texts.join('\n'), `《${name}》里的这些文字是不是要删掉？`)
 
 /** Of an answer that names a document which isn't there. It may only tell its user how to make one. */
 export const tellsOfFile = (asked: Asked, answer: string): Promise<boolean> =>
-  says(asked, '你只判断一段回答是不是说文件已经做好。', answer, '这段回答是不是说已经生成或改好了文件？')
+  says(asideOf(asked), '你只判断一段回答是不是说文件已经做好。', answer, '这段回答是不是说已经生成或改好了文件？')
 
 /** Of an answer whose model has saved nothing. It may tell how files are saved. */
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
 
-/** Of two labels in an answer that would change a document. */
-export const showsChange = (asked: Asked, answer: string, old: string, now: string): Promise<boolean> =>
-  says(
-    asked,
-    '你只判断一段回答里的两个标签。',
-    answer,
-    `「${old}」和「${now}」是不是只用来标出改动前和改动后的文字，本身不写进文件？`,
-  )
-
 /** Of an answer that is shorter than the text which the round before it has given. */
 export const isOnlyChange = (asked: Asked, answer: string): Promise<boolean> =>
   says(
-    asked,
+    asideOf(asked),
     '你只判断一段回答是不是上一轮正文的改动。',
     answer,
     '这段回答是不是只写出了上一轮正文里改动的部分，正文的其余部分仍然有效？',
@@ -105,15 +105,19 @@ const DONE: Choice<'done' | 'refused'> = {
 const MAY_REFUSE =
   /^.{0,9}(?:抱歉|对不起|遗憾)|^(?:作为.{1,20}[，,])?(?:我(?:暂时|目前)?(?:不能|没法)|我?(?:暂时|目前)?无法)|^.{0,20}\b(?:sorry|unfortunately)\b|^I (?:can(?:no|['’])t|am unable)/i
 
-/** Puts a question to whoever has answered, who also hears what was wanted. Empty where it fails. */
-export type AskAside = (system: string, question: string) => Promise<string>
-
 /** Whether a model has declined to do what its user wants. Who does may decline this question too. */
 export async function hasRefused(ask: AskAside, answer: string): Promise<boolean> {
   if (!MAY_REFUSE.test(answer)) return false
   const said = await choose(ask, DONE, '你只判断一段回答有没有拒绝用户。', answer, '这段回答是哪一种？')
   return (answeredChoice(said, DONE) ?? (MAY_REFUSE.test(said) && seemsRefused(answer) && 'refused')) === 'refused'
 }
+
+/** An answer that is to change a text, with our own marks in place of the labels that it may show a change under. */
+export const withOurLabels = (ask: AskAside, answer: string, text: string): Promise<string> =>
+  withAskedLabels(answer, text, (...labels) => {
+    const named = labels.map(label => `「${label}」`).join('和')
+    return says(ask, '你只判断一段回答里的标签。', answer, `${named}是不是只用来标出改动前后的文字，本身不写进文件？`)
+  })
 
 /** The text in an answer that is to become a document; empty where it only speaks of one. */
 export const textMeant = (asked: Asked, answer: string): Promise<string> =>
@@ -124,7 +128,7 @@ export const textFor = (asked: Asked, name: string, answer: string): Promise<str
   linesMeant(answer, question => askBeside(asked, '你只判断一段回答里哪些是正文。', question), name)
 
 const ask = async <Word extends string>(asked: Asked, choice: Choice<Word>, ...rest: [string, string, string]) =>
-  answeredChoice(await choose((...question) => askBeside(asked, ...question), choice, ...rest), choice)
+  answeredChoice(await choose(asideOf(asked), choice, ...rest), choice)
 
 function choose(
   ask: AskAside,

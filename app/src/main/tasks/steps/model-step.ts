@@ -24,7 +24,7 @@ import { joinLaterChanges, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
 import { wantsFile } from '../files/wanted-files'
-import { askBeside, hasRefused, isToGoOn, textMeant } from '../files/what-is-meant'
+import { asideOf, askBeside, hasRefused, isToGoOn, textMeant } from '../files/what-is-meant'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
@@ -76,8 +76,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   addNotes(step, ...joined)
   // A team asks for its members' texts itself.
   const isAlone = !round.task.teamId && toolEventsOf(step).length === 0
-  const aside = (...question: [string, string]) => askBeside({ ...work, context, place }, ...question)
-  if (isAlone && (await hasRefused(aside, answerOf(step)))) throw new Error(REFUSED)
+  if (isAlone && (await hasRefused(asideOf({ ...work, context, place }), answerOf(step)))) throw new Error(REFUSED)
   const told = [texts.instruction, texts.fullUser, ...toolResultsOf(step).map(({ output }) => output)].join('\n')
   await addFindings(context, work, { answer, told, place, standalone: !isRouted })
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))

@@ -6,12 +6,12 @@ import { createReadStream } from 'node:fs'
 import { copyFile, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
-import { answeredChoice, YES_OR_NO } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
 import { replaceFileLater } from '../../../system/whole-files'
 import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
+import type { AskAside } from '../../tasks/files/what-is-meant'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
@@ -21,7 +21,7 @@ import { teamOf } from '../round-home'
 import { doubtsOn, type WrittenDocument, wordFileOf } from './document'
 import { forgetEarlier, isSameContent, keepEarlier } from './earlier-version'
 import { targetDocName, wantsDocx } from './file-names'
-import { bringIn, hasLost, type IsToGo, wishOf } from './one-change'
+import { bringIn, hasLost, wishOf } from './one-change'
 import { type Chapter, chapterIn, type Work } from './works'
 
 interface ChangedDelivery extends WrittenDocument {
@@ -52,7 +52,7 @@ export async function changeDelivery(
   const isOtherForm = extname(path).toLowerCase() !== extname(previous).toLowerCase()
 
   const { effective, refused, taken, notes } = isChangeable(path)
-    ? await bringInAll(round, path, changing, isFallback ? undefined : askIfToGo(context, round, path))
+    ? await bringInAll(round, path, changing, isFallback ? undefined : askManager(context, round))
     : await takeVersion(round, previous, path, changing)
   const isChanged = effective.length > 0 || isTouched || isOtherForm
   if (!isChanged && path !== previous) await rm(path, { force: true })
@@ -119,32 +119,26 @@ interface Brought {
   notes: StepNote[]
 }
 
-/** Of what a member has left out. No words of the wish decide it. */
-const askIfToGo =
-  (context: TeamContext, round: TeamRound, path: string): IsToGo =>
-  async texts => {
-    const body = lines(
-      `【用户的要求】${wishOf(round).words}`,
-      `【补问】按这个要求改写《${basename(path)}》后，新版本里没有了下面这些内容。用户是不是要删掉或略去它们？请只回答：是 或 否`,
-      ...texts,
-    )
+/** No words of the wish decide what a member's version means. */
+const askManager =
+  (context: TeamContext, round: TeamRound): AskAside =>
+  async (task, question) => {
+    const body = lines(`【用户的要求】${wishOf(round).words}`, `【补问】${task}`, question)
     const reply = await pmTask(context, round, { purpose: '确认删改', body, isBare: true }).catch(() => null)
-    return answeredChoice(reply?.text ?? '', IS_TO_GO) === 'yes'
+    return reply?.text ?? ''
   }
-
-const IS_TO_GO = { field: '删掉', words: YES_OR_NO }
 
 async function bringInAll(
   round: TeamRound,
   path: string,
   changing: readonly Work[],
-  isToGo: IsToGo | undefined,
+  ask: AskAside | undefined,
 ): Promise<Brought> {
   const effective = new Set<Work>()
   const notes: StepNote[] = []
   for (const work of changing) {
     for (const document of work.documents) {
-      const outcome = await bringIn(path, document, wishOf(round, work.assignment), round._earlierFile, isToGo)
+      const outcome = await bringIn(path, document, wishOf(round, work.assignment), round._earlierFile, ask)
       if (outcome.changes > 0) effective.add(work)
       notes.push(...doubtsOn(path, outcome))
     }

@@ -197,6 +197,11 @@ test.each<[what: string, first: Answer, redo: Answer]>([
   ['saved, and all of it again', saves('甲.md', whole(LONG)), handsIn(whole(OTHER))],
   ['answered, and the changed paragraph alone', handsIn(whole(LONG)), handsIn(OTHER[2]!)],
   ['answered, and all of it again', handsIn(whole(LONG)), handsIn(whole(OTHER))],
+  [
+    'answered, and the change under labels of its own',
+    handsIn(whole(LONG)),
+    handsIn(`Now: ${LONG[2]}\nThen: ${OTHER[2]}`),
+  ],
   ['answered, and saved it then', handsIn(whole(LONG)), saves('甲.md', whole(OTHER))],
 ])(
   'what the user corrects in the middle of a round is in the document once: a member has %s',
@@ -213,6 +218,7 @@ test.each<[what: string, first: Answer, redo: Answer]>([
         return handsIn('第二章\n\n另行编写。')(asked)
       },
       adjust: json({ action: 'adjust', targetMemberIds: ['甲'], correction: '第3条的质量要求改为安全要求' }),
+      labels: ['yes'],
     })
     await team.say('编制一份施工资料')
     await expect.poll(team.chat).toContain('成果汇报')

@@ -45,7 +45,7 @@ test.each([
   writeFileSync(earlier, name.endsWith('.md') ? REPORT : await renderDocxFromMd(REPORT))
   copyFileSync(earlier, path)
   const chapter = { author: '甲', text, isWord: false, pictures: 0 }
-  await bringIn(path, chapter, { words: '再短一点' }, earlier, async () => true)
+  await bringIn(path, chapter, { words: '再短一点' }, earlier, async () => 'yes')
   const lines = wordsIn(await readArtifactText(path))
   expect([lines.join() === wordsIn(text).join(), lines.includes('一、检查情况')]).toEqual([isWhole, true])
 })

@@ -1,11 +1,13 @@
 /** What one member hands in of a document that was delivered before, brought into that. */
 import { createReadStream } from 'node:fs'
+import { basename } from 'node:path'
 import { replaceFileLater } from '../../../system/whole-files'
 import { changedCopy, isOfWhole } from '../../documents/changed-document'
 import { lossOf, originOf } from '../../documents/compared-versions'
 import { isDocx } from '../../documents/file-kinds'
 import { picturesIn } from '../../documents/picture-count'
 import type { Changed, Wanted } from '../../documents/revision'
+import { type AskAside, isToGo, withOurLabels } from '../../tasks/files/what-is-meant'
 import type { TeamAssignment, TeamRound } from '../round'
 import { markdownFor, versionOf } from './document'
 import { isSameContent } from './earlier-version'
@@ -25,23 +27,24 @@ export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partia
   ...(changes && { places: changes }),
 })
 
-/** Says of what a version lacks whether it is to go. */
-export type IsToGo = (texts: readonly string[]) => Promise<boolean>
-
+/** `ask` is for what a version lacks, and for labels that it may show its changes under. */
 export async function bringIn(
   path: string,
   document: Chapter,
   wish: Wish,
   earlier: string,
-  isToGo: IsToGo = async () => false,
+  ask: AskAside = async () => '',
 ): Promise<Outcome> {
-  const version = isDocx(path) ? await versionOf(path, document) : { text: markdownFor(path, document) }
+  const text = await withOurLabels(ask, document.text, await readArtifactText(path))
+  const isLabelled = text !== document.text
+  const asIs = () => (isDocx(path) ? versionOf(path, document) : { text: markdownFor(path, document) })
+  const version = isLabelled ? { text } : await asIs()
   const file = 'file' in version ? version.file : undefined
   const origin = file && (await isSameContent(path, earlier)) ? await originOf(earlier, file) : 'anew'
   if (origin === 'same') return { changes: 0, unplaced: [], kept: [], known: 1 }
   const wanted = await withBefore(wish, path, earlier)
   await using first = await changedCopy(path, { version, wish: wanted })
-  const isLess = first.kept.length > 0 && (await isToGo(first.kept))
+  const isLess = first.kept.length > 0 && (await isToGo(ask, basename(path), first.kept))
   await using less = isLess ? await changedCopy(path, { version, wish: { ...wanted, isAll: true } }) : null
   // A text that was written anew finds no place line by line. It takes the whole one, unless a colleague has changed that.
   const isAnew =

@@ -2,7 +2,16 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Answer, type Asked, json, linesOf, planOf, STALLS, saves } from '../../../../test/support/team-models'
+import {
+  type Answer,
+  type Asked,
+  handsIn,
+  json,
+  linesOf,
+  planOf,
+  STALLS,
+  saves,
+} from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 
@@ -161,6 +170,28 @@ test.each([
     expect(readFileSync(path)).toEqual(given)
   },
 )
+
+test.each<[answer: Answer, isLabel: string, clause: string]>([
+  [handsIn('Current: 六十日内交货。\nUpdated: 三十日内交货。'), 'yes', '第二条 三十日内交货。'],
+  [['修改后：第二条 三十日内交货。'], 'yes', '第二条 三十日内交货。'],
+  [
+    saves('合同.docx', '**现在：**\n第二条 六十日内交货。\n\n**更新：**\n第二条 三十日内交货。'),
+    'yes',
+    '第二条 三十日内交货。',
+  ],
+  [handsIn('加急：第二条 三十日内交货。'), 'no', '加急：第二条 三十日内交货。'],
+])('labels that a member shows its change under stay out of the contract if they are such: %j, %s', async (...row) => {
+  const [answer, isLabel, clause] = row
+  const team = await teamAtWork({
+    plan: planOf('甲', { changedAttachment: '合同.docx' }),
+    甲: answer,
+    labels: [isLabel],
+  })
+  const lines = ['采购合同', '第一条 采购水泵十台。', '第二条 六十日内交货。', '第三条 总价4200元。']
+  const path = writeDocx(join(team.folder, '合同.docx'), lines)
+  const { finalFile } = await team.run('交货期改成三十日', { attachments: [{ path, name: '合同.docx' }] })
+  expect(paragraphsOf(finalFile!)).toEqual(lines.with(2, clause))
+})
 
 test('whose change was stopped, an attached document is gone on with, and not the report before it', async () => {
   const team = await teamAtWork({ plan: planOf('甲') })

@@ -233,7 +233,7 @@ async function filesOf(
   if (texts.length === 0) return own
   const earlier = own.files.filter(file => !saved.includes(file))
   const wish = [_revisionNote, round.userText].join('\n')
-  const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish }
+  const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish, ask }
   const written = await writeAnswers(texts, wanted)
   assignment.answerFiles = [...answered, ...written.map(({ path }) => path)]
   return ownFiles(round, assignment, [...named, ...written])

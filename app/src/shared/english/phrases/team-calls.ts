@@ -10,7 +10,7 @@ const PURPOSES: Forms = [
   ['契约复核', 'review of the contract'],
   ['复述任务', 'restating its task'],
   ['确认正文', 'telling its text apart'],
-  ['确认删改', 'asking what may go'],
+  ['确认删改', 'asking about the changes'],
   ['过程调整评估', 'assessment of a change'],
   ['汇总复核', 'merge and review'],
   ['最终复核', 'final review'],
