@@ -746,6 +746,14 @@ test.each([
     '滤网每周清洗。\n\n水箱每月清洗。\n\n手柄每天清洗。',
     (xml: string) => xml.replace('季度', '月'),
   ],
+  [
+    'paragraphs whose ends were deleted, before a table and at the end of its cells and of the text',
+    paragraph(WITHOUT_END, run('滤网每周清洗。')) +
+      table(['水箱', '每季度']).replaceAll('<w:p>', `$&${WITHOUT_END}`) +
+      paragraph(WITHOUT_END, run('手柄每天清洗。')),
+    '滤网每周清洗。\n\n| 水箱 | 每月 |\n|---|---|\n\n手柄每天清洗。',
+    (xml: string) => xml.replace('季度', '月'),
+  ],
 ])('%s', async (_what, body, text, wanted) => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), body)
   const pieces: Uint8Array[] = []

@@ -10,8 +10,8 @@ import { segmentsOf, withWords, wordsIn } from './paragraph-words'
 import { MARKS } from './text-body'
 import { childIn, type Element, elementsIn, SECTION } from './word-elements'
 
-/** Reads elements in the order of the text, since lists and notes count on. */
-export type Read = (element: XmlElement) => Block[]
+/** Reads elements in the order of the text, since lists and notes count on. Without one, what waits for the next paragraph. */
+export type Read = (element?: XmlElement) => Block[]
 
 /** What only says something about the elements in it. */
 const WRAPPERS = new Set(['w:sdt', 'w:sdtContent', 'w:customXml', 'w:ins', 'w:moveTo'])
@@ -29,6 +29,7 @@ export function wordBody(content: string, read: Read): Body {
   const elements = elementsIn(content)
   const end = elements.at(-1)?.name === 'w:sectPr' ? elements.pop()!.source : ''
   for (const element of elements) pieces.addBlock(element)
+  pieces.endParagraph()
   return {
     pieces: pieces.all,
     end: pieces.begun + end,
@@ -55,8 +56,14 @@ class Pieces {
     this._add(element)
   }
 
+  /** Nothing goes on with it in a table, nor behind its cell. */
+  endParagraph(): void {
+    if (this.begun) this._paragraph('', this._read())
+  }
+
   private _add(element: Element): void {
     const { name, source, inner } = element
+    if (name === 'w:tbl' || name === 'w:altChunk') this.endParagraph()
     if (name === 'w:p') this._paragraph(source)
     else if (name === 'w:tr') this._row(element)
     else if (name === 'w:tbl' || WRAPPERS.has(name)) {
@@ -75,8 +82,7 @@ class Pieces {
     this.begun = ''
   }
 
-  private _paragraph(own: string): void {
-    const [first, ...others] = this._blocksOf(own)
+  private _paragraph(own: string, [first, ...others] = this._blocksOf(own)): void {
     const source = this.begun + own
     const block = this._block
     this.begun = first ? '' : source
@@ -126,12 +132,14 @@ class Pieces {
       const at = row.source.indexOf(first.source)
       this._hold(row.source.slice(0, at + first.inner[0]))
       for (const child of content) this._add(child)
+      this.endParagraph()
       this._hold(row.source.slice(at + first.inner[1]))
       return
     }
     const hanging: Line[] = []
     const read = cells.map((cell): Cell => {
-      const blocks = elementsIn(cell.source.slice(...cell.inner)).flatMap(each => this._blocksOf(each.source))
+      const inCell = elementsIn(cell.source.slice(...cell.inner)).flatMap(each => this._blocksOf(each.source))
+      const blocks = [...inCell, ...this._read()]
       for (const block of blocks) if (!('rows' in block)) hanging.push(...notesOf(block))
       const isCounted = blocks.some(block => 'rows' in block || block.number)
       const properties = childIn(cell.source, 'w:tcPr')

@@ -45,10 +45,14 @@ export class WordDocument {
     this._package.close()
   }
 
-  /** Reads elements of a file's text that somebody else takes apart, in their order, since lists and notes count on. */
-  static async readerOf(file: OfficePackage): Promise<(element: XmlElement) => Block[]> {
+  /**
+   * Reads elements of a file's text that somebody else takes apart, in their order, since lists and notes count on. Without
+   * one, what still waits for the next paragraph.
+   */
+  static async readerOf(file: OfficePackage): Promise<(element?: XmlElement) => Block[]> {
     const { _controls, _reader } = await WordDocument._in(file)
     return element => {
+      if (!element) return _reader.rest()
       _controls.fill(element)
       return _reader.blocks([element])
     }

@@ -34,8 +34,8 @@ export class BlockReader {
   private readonly _fields = new Fields()
   private readonly _noteCounts = { 注: 0, 尾注: 0 }
   private _comments: readonly string[] = []
-  /** A paragraph without a visible end: the next one goes on with it. */
-  private _begun: Paragraph | undefined
+  /** A paragraph without a visible end: the next one goes on with it. Where there is none, it keeps its own look. */
+  private _begun: { paragraph: Paragraph; keepLook(): void } | undefined
 
   constructor(private readonly _resources: Resources) {}
 
@@ -56,7 +56,8 @@ export class BlockReader {
   rest(): Block[] {
     const begun = this._begun
     this._begun = undefined
-    return begun ? [begun] : []
+    begun?.keepLook()
+    return begun ? [begun.paragraph] : []
   }
 
   private _block(element: XmlElement): Block[] {
@@ -64,9 +65,9 @@ export class BlockReader {
       case 'w:p':
         return this._paragraph(element)
       case 'w:tbl':
-        return [this._table(element)]
+        return [...this.rest(), this._table(element)]
       case 'w:altChunk':
-        return this._resources.inserts.get(attributeOf(element, 'id') ?? '') ?? []
+        return [...this.rest(), ...(this._resources.inserts.get(attributeOf(element, 'id') ?? '') ?? [])]
       case 'w:sectPr':
         this._section(element)
         return []
@@ -89,12 +90,13 @@ export class BlockReader {
     const end = childOf(properties, 'w:rPr')
     const isEndRemoved = childOf(end, 'w:del') !== undefined || childOf(end, 'w:moveFrom') !== undefined
     const { level = 0, ...list } = this._resources.styles.paragraphLook(properties)
-    const paragraph = this._begun ?? paragraphOf()
+    const { paragraph } = this._begun ?? { paragraph: paragraphOf() }
     this._begun = undefined
-    if (!isEndRemoved) {
+    const keepLook = () => {
       paragraph.number ||= this._resources.numbering.next(list)
       paragraph.level ||= level
     }
+    if (!isEndRemoved) keepLook()
     this._inline(elementsOf(element), { paragraph, style: settingOf(properties, 'w:pStyle'), isLink: false })
     this._fields.endCodes()
     const section = childOf(properties, 'w:sectPr')
@@ -102,7 +104,7 @@ export class BlockReader {
     const isRunIn = switchOf(end, 'w:vanish') && switchOf(end, 'w:specVanish')
     const isDropCap = /drop|margin/.test(attributeOf(childOf(properties, 'w:framePr'), 'dropCap') ?? '')
     if (!isEndRemoved && !isRunIn && !isDropCap) return [paragraph]
-    if (paragraph.runs.length + paragraph.boxes.length > 0) this._begun = paragraph
+    if (paragraph.runs.length + paragraph.boxes.length > 0) this._begun = { paragraph, keepLook }
     return []
   }
 
