@@ -44,6 +44,7 @@ import {
   asideOf,
   askForPart,
   askWhatIsMeant,
+  isForEach,
   type Meant,
   textFor,
   textMeant,
@@ -290,14 +291,18 @@ async function changeSeveral(
     // What stands in none of them is told with the first.
     const pairs = passages.filter((_, index) => (places[index]![0] ?? documents[0]) === document)
     const own = isPlain ? pairs.map(passageAsked).join('\n') : undefined
-    const text = own ?? (await textFor(work, document.name, answer))
-    parts.push({ document, text: text && withoutName(document, text) })
+    parts.push({ document, text: own ?? (await textFor(work, document.name, answer)) })
   }
-  const isForNone = parts.every(({ text }) => !text)
+  const texts = parts.flatMap(({ text }) => text || [])
+  // Whoever claims one text for several may not have told them apart. A pair says itself where it belongs.
+  const shared = texts.find((text, at) => texts.some((other, index) => index !== at && other.includes(text))) ?? ''
+  const names = documents.map(({ name }) => name)
+  const isMixed = shared !== '' && passages.length === 0 && !(await isForEach(work, names, shared))
   const notes: StepNote[] = []
   for (const { document, text } of parts) {
-    if (text) notes.push(...(await change(work, document, text)))
-    else if (text === undefined || isForNone) notes.push({ kind: 'undecided', paths: [document.path] })
+    const isUnclear = text === undefined || (isMixed && text.includes(shared)) || texts.length === 0
+    if (isUnclear) notes.push({ kind: 'undecided', paths: [document.path] })
+    else if (text) notes.push(...(await change(work, document, withoutName(document, text))))
   }
   return notes
 }

@@ -419,6 +419,21 @@ test.each([
   for (const name of ['宏达', '彩云']) expect(readFileSync(join(desk, `${name}.md`), 'utf8')).toBe(termsOf(name, 45))
 })
 
+test.each([
+  ['its own clause each', '宏达：\n2. 验收后45日内付款。\n彩云：\n2. 验收后90日内付款。', 'no', ''],
+  ['the same clause', '宏达和彩云都加上：\n4. 双方对价格保密两年。', 'yes', '\n4. 双方对价格保密两年。\n'],
+])('two contracts get lines that are claimed for both only if both are to: %s', async (_for, answer, said, more) => {
+  const replies = { 写进每一个文件: said, 哪几行: `2-${answer.split('\n').length}`, 怎么处理文件: 'change' }
+  const replyTo = (asked: string) => Object.entries(replies).find(([words]) => asked.includes(words))?.[1] ?? answer
+  await using server = await startModelServer(({ body }) => [replyTo(body.messages.at(-1)!.content)])
+  const desk = writeFiles(scratchDir(), { '宏达.md': termsOf('宏达', 30), '彩云.md': termsOf('彩云', 60) })
+  const attachments = ['宏达.md', '彩云.md'].map(name => ({ name, path: join(desk, name) }))
+  const { finalText } = await through(taskRunner(server), { message: '两份合同都改一下', attachments })
+  const texts = attachments.map(({ path }) => readFileSync(path, 'utf8'))
+  expect(texts).toEqual([termsOf('宏达', 30) + more, termsOf('彩云', 60) + more])
+  expect(finalText.includes('没能确定')).toBe(said === 'no')
+})
+
 test('of changes for two contracts, one that fits neither is told', async () => {
   const answer = `${termPairs}\n【原文】违约金为1%。【改为】违约金为3%。`
   await using server = await startModelServer(whenAsked('change', [[answer]]))

@@ -74,6 +74,15 @@ export const tellsOfFile = (asked: Asked, answer: string): Promise<boolean> =>
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
 
+/** Of a text that its author has claimed for several files. */
+export const isForEach = (asked: Asked, names: readonly string[], text: string): Promise<boolean> =>
+  says(
+    asideOf(asked),
+    '你只判断一段文字是不是要写进几个文件。',
+    text,
+    `这段文字里的每一句，是不是都要写进每一个文件（${names.map(name => `《${name}》`).join('、')}）？`,
+  )
+
 /** Of an answer that is shorter than the text which the round before it has given. */
 export const isOnlyChange = (asked: Asked, answer: string): Promise<boolean> =>
   says(
