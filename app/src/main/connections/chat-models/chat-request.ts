@@ -65,7 +65,8 @@ const post = ({ baseURL, apiKey, model }: Provider, request: ChatRequest, signal
     signal,
   }).catch(error => {
     // An address that can't be called is quoted whole, with the password in it.
-    throw error.message?.includes('://') ? new Error(maskAddress(error.message)) : error
+    if (!error.message?.includes('://')) throw error
+    throw new Error(maskAddress(error.message), { cause: { code: error.cause?.code } })
   })
 
 /** Texts are cut by length, which can split a character of two units; not every server takes the halves. */

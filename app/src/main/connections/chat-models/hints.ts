@@ -65,6 +65,7 @@ const NETWORK_HINTS: Record<string, string> = {
   ENOTFOUND: NO_SERVER,
   EAI_AGAIN: NO_SERVER,
   ECONNREFUSED: '该地址没有程序应答，请确认模型服务已启动、端口无误',
+  ERR_SSL_WRONG_VERSION_NUMBER: '该地址不使用加密连接，请把 https:// 改为 http://',
 }
 
 export const USUAL_ADDRESSES = `常见正确接口地址：智谱 GLM → ${ZHIPU_API_PAAS}（普通按量）/ ${ZHIPU_API_CODING}（编码套餐）；DeepSeek → ${deepseek}；OpenAI → ${openai}；通义千问 → ${qwen}；Kimi → ${kimi}`

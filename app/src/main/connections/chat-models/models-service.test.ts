@@ -149,9 +149,17 @@ test.each<[string, Reply, RegExp, timeoutMs?: number]>([
   expect(await testDirectly(tested, timeoutMs)).toEqual({ ok: false, error: expect.stringMatching(error) })
 })
 
+test('a server without encryption is told by its address', async () => {
+  await using provider = await startModelServer([])
+  const baseURL = provider.baseURL.replace('http:', 'https:')
+  const tested = await service().test({ ...standalone, baseURL })
+  expect(tested).toEqual({ ok: false, error: expect.stringContaining('请把 https:// 改为 http://') })
+})
+
 test.each([
   ['lacks its beginning', 'a.example/v1', /^地址无效/],
   ['lacks its beginning and has a port', 'localhost:11434/v1', /^地址无效/],
+  ['was copied with its quotation marks', '"https://a.example/v1"', /^地址无效/],
   ['leads nowhere', 'http://nowhere.invalid/v1', /（提示：找不到该地址的服务器/],
   ['has nobody who answers', `http://127.0.0.1:${await freePort()}/v1`, /（提示：该地址没有程序应答/],
 ])('an address that %s is named as the reason', async (_what, baseURL, error) => {

@@ -109,6 +109,10 @@ export const chatModels: Phrases = [
     '该地址没有程序应答，请确认模型服务已启动、端口无误',
     'Nothing answers at this address. Has the model been started, and is the port right?',
   ],
+  [
+    '该地址不使用加密连接，请把 https:// 改为 http://',
+    'This address has no encrypted connection. Write http:// in place of https://.',
+  ],
   ['HTTP 401 通常表示 API 密钥无效或未填写正确', 'HTTP 401 usually means that the API key is wrong'],
   [
     '该地址可能不是 API 接口地址而是网页地址。常见正确接口地址：智谱 GLM → ',

@@ -31,6 +31,10 @@ const resuming: Forms = [
     '（提示：该地址没有程序应答，请确认模型服务已启动、端口无误）',
     '(Hint: Nothing answers at this address. Has the model been started, and is the port right?)',
   ],
+  [
+    '（提示：该地址不使用加密连接，请把 https:// 改为 http://）',
+    '(Hint: This address has no encrypted connection. Write http:// in place of https://.)',
+  ],
   ['如需中止：直接点击界面上的「停止」按钮即可立即停止。', 'To end it, press "Stop".'],
   [
     '（说明：本次执行中途因超时/中断被软件自动续接 {n} 次后完成，无需人工点击续接。）',
