@@ -58,7 +58,8 @@ function lineOf(line: string): ExportLine {
   const [, marks = '', title = line] = HEADING.exec(line) ?? []
   const text = marks ? cleanLine(title.replace(/ #+$/, '')) : line
   const marked = marks ? (marks.length > 2 ? 'h2' : 'h1') : 'p'
-  return { level: H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : marked, text }
+  const isSentence = /[。；;]$/.test(text)
+  return { level: isSentence ? marked : H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : marked, text }
 }
 
 const NOUN = '(?:文件|成果|内容|文档)'
