@@ -50,10 +50,11 @@ export async function runStandaloneStepWithTools(work: ModelWork, functions: Ste
       const isAnswered = await loop.runRounds()
       const isIdle = isAnswered && calls.results.length === 0
       if (isIdle && answer) return keepAnswer()
-      if (isIdle && work.reminder && run.answer) {
+      const reminder = isIdle && run.answer && work.reminder?.(run.answer)
+      if (reminder) {
         answer = run.answer
         work.report.answered?.(answer)
-        run.remind(work.reminder)
+        run.remind(reminder)
       } else if (isAnswered) return finish(run, loop.answer())
       else if (!run.canResume()) return finish(run, loop.limitReport(), true)
       else await run.resume(`因本步工具调用达到单轮上限（${loop.maxRounds} 次）`)

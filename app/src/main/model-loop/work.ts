@@ -19,7 +19,7 @@ export interface ModelWork extends StepTexts {
   /** The beginning of the answer, where an earlier step has broken off in the middle of it. */
   begun?: string | undefined
   /** What it is told once where it ends without any call, though the user wants what only a call can make. */
-  reminder?: string | undefined
+  reminder?: (answer: string) => string | undefined
   /** Without any, the model only answers. */
   functions?: StepFunctions
   settings: LimitSettings

@@ -46,6 +46,14 @@ test.each<[string, Reply[], string[], string]>([
   expect(server.requests).toHaveLength(1 + replies.length)
 })
 
+test('a model that only claims to have changed a file is told so once, and then does it', async () => {
+  const rename = callTools(['save_file', { path: '名单.txt', content: '李四' }])
+  await using server = await startModelServer(['好的，已修改并保存到 名单.txt。', rename, '张三已改成李四。'])
+  const task = await taskRunner(server).finish({ message: '把张三改成李四', skillIds: ['写作'] })
+  expect([readdirSync(task.projectDir), task.finalText]).toEqual([['名单.txt'], '张三已改成李四。'])
+  expect(server.requests[1]!.body.messages.at(-1)!.content).toContain('没有改动或保存任何文件')
+})
+
 test('a stop while a model is reminded of the file leaves its answer as it was, and "继续" still wants the file', async () => {
   await using server = await startModelServer(['方案如下', ['好的，', { stall: true }], '方案在上面', '不用'])
   const { run, finish, seen, eventsOf } = taskRunner(server)

@@ -17,7 +17,7 @@ import type { RunContext } from '../context'
 import { toolEventsOf } from '../events'
 import type { AnsweredWork } from '../files/answered-changes'
 import { changedDocuments } from '../files/changed-documents'
-import { verifyClaimedFiles } from '../files/claimed-files'
+import { isMereClaim, verifyClaimedFiles } from '../files/claimed-files'
 import { filesToKeep } from '../files/earlier-files'
 import { changeableFiles, knownDocuments } from '../files/known-documents'
 import { joinLaterChanges, workplaceOf } from '../files/placing'
@@ -88,6 +88,11 @@ const FILE_REMINDER =
   '用户要的是文件，而你还没有保存任何文件。请现在把它保存好：Word 和文本用 save_file（.docx 的内容写成 Markdown），表格存成 .csv，其余用脚本生成。' +
   '如果用户其实不要文件，或者你要先向用户问清楚，只回答“不用”，你上面的回答会原样交给用户。'
 
+/** Some say that they have changed or saved it, without a single call. */
+const CLAIM_REMINDER =
+  '你还没有调用任何工具，所以没有改动或保存任何文件。请现在真正做好，改动已有文件时保留它的格式和公式。' +
+  '如果用户其实不要改动文件，只回答“不用”，你上面的回答会原样交给用户。'
+
 const REFUSED = '模型拒绝了这个要求，没有去做，原因见它的回答。可以换个说法，或换一个模型，再点「🔄 续接修改」'
 
 /** As they are now: an earlier step may have changed them, and so may their user. */
@@ -141,7 +146,11 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     modelConfig: connection,
     ...texts,
     recompose: compose,
-    reminder: isLast && tools.files && wantsFile(round) ? FILE_REMINDER : undefined,
+    reminder: answer => {
+      if (!tools.files || task.teamId) return undefined
+      if (isLast && wantsFile(round)) return FILE_REMINDER
+      return isMereClaim(answer) ? CLAIM_REMINDER : undefined
+    },
     tools,
     workDir: outDir,
     document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,

@@ -7,7 +7,7 @@ import { untilStopped } from '../../model-loop/cancelled'
 import { appFunction, httpFunction, mcpFunctions } from '../../model-loop/external-functions'
 import { customFunctions, stepFunctions } from '../../model-loop/functions'
 import { addCost } from '../../model-loop/tokens'
-import type { Report, StepFunctions, StepTexts } from '../../model-loop/work'
+import type { ModelWork, Report, StepFunctions, StepTexts } from '../../model-loop/work'
 import { hasTools, type StepTools } from '../bindings/step-tools'
 import { isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
@@ -20,7 +20,7 @@ export interface StandaloneStep extends StepTexts {
   /** Composes the texts again, for a model whose window has turned out smaller. */
   recompose?(): Promise<StepTexts>
   /** What its model is told if it only answers. */
-  reminder?: string | undefined
+  reminder?: ModelWork['reminder']
   tools: StepTools
   /** Where the step's files go. */
   workDir: string
