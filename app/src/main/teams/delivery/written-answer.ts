@@ -1,11 +1,9 @@
 /** What somebody has answered becomes files, on which others build and which the user keeps. */
 import { join } from 'node:path'
-import type { AskModel } from '../../../system/choices'
 import { freeFilePath } from '../../../system/free-names'
 import { writeWholeFile } from '../../../system/whole-files'
 import { isChangeable, isDocx, isPlainText } from '../../documents/file-kinds'
 import { passagesIn } from '../../documents/revision/passage-forms'
-import { withOurLabels } from '../../tasks/files/what-is-meant'
 import type { TeamFile } from '../round'
 import type { AnsweredText } from './answered-texts'
 import { asText, cleanContractFileName, fileOf, isNamedLike, promisedFiles, stemOf } from './file-names'
@@ -25,7 +23,6 @@ interface Wanted {
   saved?: readonly TeamFile[]
   /** What a redo is to change. */
   wish?: string
-  ask?: AskModel
 }
 
 /** Answers the files that are new. */
@@ -55,15 +52,9 @@ const writeText = async (path: string, text: string): Promise<void> =>
   writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text}\n`)
 
 /** Whoever does a text again may hand in all of it, or only what is new. */
-async function hasChanged(
-  path: string,
-  said: string,
-  { answered = [], wish = '', ask = async () => '' }: Wanted,
-): Promise<boolean> {
+async function hasChanged(path: string, text: string, { answered = [], wish = '' }: Wanted): Promise<boolean> {
   if (!isChangeable(path)) return false
-  const before = await readArtifactText(path)
-  const text = await withOurLabels((...question) => ask(question.join('\n')), said, before)
-  const isPart = passagesIn(text).length > 0 || text.length * 2 < before.length
+  const isPart = passagesIn(text).length > 0 || text.length * 2 < (await readArtifactText(path)).length
   if (!isPart && (isPlainText(path) || answered.includes(path))) {
     await writeText(path, text)
     return true

@@ -14,11 +14,13 @@ import { answeredTexts, filesWithWork } from '../delivery/answered-texts'
 import { fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
+import { readArtifactText } from '../delivery/texts'
 import { writeAnswers } from '../delivery/written-answer'
 import { MEMBER_BLOCK_CHARS } from '../prompts/delivery'
 import { labelled, lines } from '../prompts/lines'
 import { memberRequest, namedFilesOf } from '../prompts/member'
 import {
+  goesIntoDocument,
   memberName,
   memberTimeoutMs,
   noTokens,
@@ -225,15 +227,20 @@ async function filesOf(
   const own = await ownFiles(round, assignment, named)
   const versions = await versionsOf(own.files)
   const saved = own.files.filter(({ path }) => versions.get(path) !== before.get(path))
-  // Whoever saves its files only speaks of them in its answer.
-  const texts =
-    answer.handedIn || !(hasWorked || saved.length > 0)
-      ? await answeredTexts(answer, ask, { isLast: assignment._isAskedAgain, isRemark: assignment.makes === 'remarks' })
-      : []
-  if (texts.length === 0) return own
   const earlier = own.files.filter(file => !saved.includes(file))
+  // Whoever saves its files only speaks of them in its answer.
+  if (!answer.handedIn && (hasWorked || saved.length > 0)) return own
+  const changeable = [goesIntoDocument(assignment) && round.prevHistory?.finalFile, ...earlier.map(({ path }) => path)]
+  const known = await Promise.all(changeable.map(path => (path ? readArtifactText(path) : '')))
+  const { _isAskedAgain: isLast, makes } = assignment
+  const texts = await answeredTexts(answer, ask, {
+    isLast,
+    isRemark: makes === 'remarks',
+    before: known.join('\n').trim(),
+  })
+  if (texts.length === 0) return own
   const wish = [_revisionNote, round.userText].join('\n')
-  const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish, ask }
+  const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish }
   const written = await writeAnswers(texts, wanted)
   assignment.answerFiles = [...answered, ...written.map(({ path }) => path)]
   return ownFiles(round, assignment, [...named, ...written])
