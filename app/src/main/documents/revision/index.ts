@@ -8,9 +8,10 @@
  * `word-body.ts`, `text-body.ts`, `csv-body.ts`.
  */
 import { documentIn } from '../answered-text'
+import { ALIKE } from './alignment'
 import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
-import type { Line } from './lines'
+import { type Line, likeness, spokenOf, withoutNumber } from './lines'
 import { hasAskedPassages, passagesIn } from './passage-forms'
 import { isMadeOfPassages, planOfPassages } from './passages'
 import { planOf } from './plan'
@@ -30,8 +31,9 @@ export {
 export type { Wanted } from './wish'
 
 /** `wish` is what the user wants changed. */
-function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Changed {
+function changedBody(body: Body, written: readonly NewLine[], wish: Wanted): Changed {
   const lines = linesOf(body)
+  const version = withTitlesApart(written, lines)
   return withChanges(body, version, planOf(lines, version, new Wish(wish, lines)))
 }
 
@@ -71,6 +73,22 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
   return version.map(line => {
     const own = known.get(withoutBlanks(line.written))
     return own && own.text !== line.text ? { ...own, text: line.written!.trim(), written: line.written! } : line
+  })
+}
+
+/** "第二条 付款：甲方在45天内付款。" is a title and the paragraph below it, where these are two lines of the text. */
+function withTitlesApart(version: readonly NewLine[], old: readonly Line[]): NewLine[] {
+  const bare = (text: string) => withoutNumber(text).replace(/\s/g, '')
+  const places = new Map(old.map(({ text }, at) => [bare(text), at]))
+  return version.flatMap(line => {
+    const [, title = '', text = ''] = /^([^：:]{2,40})[：:](.+)$/.exec(line.cells ? '' : line.text) ?? []
+    const at = text ? places.get(bare(title)) : undefined
+    const below = at === undefined ? undefined : old[at + 1]
+    if (!below || likeness(spokenOf(below), spokenOf({ text, level: 0 })) < ALIKE) return line
+    return [
+      { text: title, level: old[at!]!.level },
+      { text, level: 0 },
+    ]
   })
 }
 

@@ -38,6 +38,13 @@ test.each([
   expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
 })
 
+test('a title and its paragraph in one line of an answer are two of the text, but a form is filled in', () => {
+  const text = '第二条 付款\n\n甲方应在30天内付清全款。\n\n交货地点\n\n签字\n'
+  const answer = '第二条 付款：甲方应在45天内付清全款。\n\n交货地点：滨江路18号'
+  const { content } = changedText(text, answer, '付款改为45天，填上交货地点')
+  expect(content).toBe(text.replace('30', '45').replace('交货地点', '交货地点：滨江路18号'))
+})
+
 test('a new clause at the end of a passage is no title of the next one', () => {
   const more = `${LATER}\n\n第三条 双方保密。`
   const answer = `第二条后面加一条，第三条改比例：\n【原文】${PAYMENT}\n【改为】${more}\n【原文】${PENALTY}\n【改为】${MORE}\n【完】`
