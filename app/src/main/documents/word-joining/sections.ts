@@ -21,10 +21,20 @@ export function bodyIn(content: string): Body {
   return isLast ? { content: settled.slice(0, start), lastSection: last } : { content: settled, lastSection: '' }
 }
 
+/** Many write the whole document's title above that of their own chapter. */
+function withoutTitleOf(first: string, content: string): string {
+  const [title = '', next = ''] = content.split('</w:p>', 2)
+  const said = (paragraph: string) => paragraph.replace(/<[^<>]*>/g, '').trim()
+  const isTitle = said(title) !== '' && said(title) === said(first.split('</w:p>', 1)[0]!)
+  const isPlain = isTitle && !/<(?:w:(?:drawing|pict|object|sectPr|tbl|comment)|mc:)/.test(title)
+  const areStyled = [title, next].every(paragraph => paragraph.includes('<w:pStyle'))
+  return isPlain && areStyled ? content.slice(title.length + '</w:p>'.length) : content
+}
+
 /** The other's pages follow on a new one. */
 export function appendBody(own: Body, other: Body): Body {
   const lastSection = own.lastSection || '<w:sectPr/>'
-  const joined = `${other.content}${other.lastSection || lastSection}`
+  const joined = `${withoutTitleOf(own.content, other.content)}${other.lastSection || lastSection}`
   let isFirst = true
   const added = joined.replace(SECTION, section => {
     const goesOn = section.replace(OF_ITS_FILE, '')

@@ -54,8 +54,17 @@ export async function writeDocument(
   })
 }
 
-const joinedText = (path: string, chapters: readonly Chapter[]): string =>
-  `${chapters.map(chapter => markdownFor(path, chapter).trim()).join('\n\n')}\n`
+function joinedText(path: string, chapters: readonly Chapter[]): string {
+  const [first = '', ...others] = chapters.map(chapter => markdownFor(path, chapter).trim())
+  return `${[first, ...others.map(text => withoutTitleOf(first, text))].join('\n\n')}\n`
+}
+
+/** Many write the whole document's title above that of their own chapter. */
+function withoutTitleOf(first: string, text: string): string {
+  const [title = ''] = first.split('\n', 1)
+  const rest = text.slice(title.length).trim()
+  return title.startsWith('#') && text.startsWith(`${title}\n`) && rest.startsWith('#') ? rest : text
+}
 
 async function writeMarkdown(path: string, { chapters, versions }: Parts): Promise<WrittenDocument> {
   let text = joinedText(path, chapters)

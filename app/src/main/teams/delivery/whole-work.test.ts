@@ -197,3 +197,15 @@ test.each([
     `# 合同\n\n第一条：甲方购买设备。\n\n${isChanged ? CHANGED : CLAUSE}\n`,
   ])
 })
+
+test.each(['md', 'docx'])(
+  'the whole document’s title, which each member writes above its chapter, stands there once: %s',
+  async ending => {
+    const chapter = (name: string) => `# 施工方案\n\n## ${TITLES[name]}\n\n${sentence(name, 1)}`
+    const other = ({ who }: Asked) => saves(`${who}.${ending}`, chapter(who))
+    const team = await teamAtWork({ plan: planOf('甲 乙 丙', {}, named(ending)), other })
+    const { text } = await contentOf((await team.run('写一份方案')).finalFile!)
+    const lines = text.split('\n').flatMap(line => line.replace(/^#+ /, '').trim() || [])
+    expect(lines).toEqual(['施工方案', ...[...'甲乙丙'].flatMap(name => [TITLES[name], sentence(name, 1)])])
+  },
+)
