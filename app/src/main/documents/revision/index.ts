@@ -79,10 +79,12 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
 /** "第二条 付款：甲方在45天内付款。" is a title and the paragraph below it, where these are two lines of the text. */
 function withTitlesApart(version: readonly NewLine[], old: readonly Line[]): NewLine[] {
   const bare = (text: string) => withoutNumber(text).replace(/\s/g, '')
+  const partsOf = ({ text, cells }: Line) => (cells ? [] : (/^([^：:]{2,40})[：:](.+)$/.exec(text) ?? []).slice(1))
+  const labels = new Set(old.map(line => bare(partsOf(line)[0] ?? '')))
   const places = new Map(old.map(({ text }, at) => [bare(text), at]))
   return version.flatMap(line => {
-    const [, title = '', text = ''] = /^([^：:]{2,40})[：:](.+)$/.exec(line.cells ? '' : line.text) ?? []
-    const at = text ? places.get(bare(title)) : undefined
+    const [title = '', text = ''] = partsOf(line)
+    const at = labels.has(bare(title)) ? undefined : places.get(bare(title))
     const below = at === undefined ? undefined : old[at + 1]
     if (!below || likeness(spokenOf(below), spokenOf({ text, level: 0 })) < ALIKE) return line
     return [
