@@ -605,13 +605,21 @@ test.each<[string, string, string, string[]]>([
     changed,
   ],
   [
+    'a pair with labels of its own',
+    '交货期改成三十日',
+    'Current: 乙方应在六十日内交货。\n\nUpdated: 乙方应在三十日内交货。',
+    changed,
+  ],
+  ['a diff', '交货期改成三十日', '```diff\n- 乙方应在六十日内交货。\n+ 乙方应在三十日内交货。\n```', changed],
+  [
     'a text with remarks',
     '交货期改成三十日',
     `已更新第二条：\n\n${changed.join('\n\n')}\n\n**修改说明**\n\n- 交货期改为三十日。`,
     changed,
   ],
 ])('of the attached contract only %s is saved, and the rest of it stays', async (_what, message, content, lines) => {
-  await using server = await startModelServer(({ index }) => (index === 0 ? saved(content) : ['已保存。']))
+  // The third question is whether its labels are such.
+  await using server = await startModelServer(({ index }) => [saved(content), ['已保存。'], ['yes']][index]!)
   const attachments = [{ name: '合同.docx', path: contractIn(scratchDir()) }]
   const { projectDir } = await through(taskRunner(server), { message, attachments, skillIds: ['写作'] })
   expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(lines)

@@ -12,7 +12,7 @@ import type { StepNote } from '../../../shared/tasks'
 import { decodeText } from '../../../system/encodings'
 import { isSameVersion } from '../../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
-import type { ChangedCopy } from '../../documents/changed-document'
+import { type ChangedCopy, isOfWhole } from '../../documents/changed-document'
 import { changesPath } from '../../documents/draft-path'
 import { isChangeable, isDocx, isWorkbook } from '../../documents/file-kinds'
 import { isUntouched } from '../../documents/word-writer/untouched'
@@ -28,7 +28,15 @@ import { refusedSavesNotes } from './refused-saves'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
 import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
-import { type Asked, askForPart, askWhatIsMeant, isFileWanted, tellsOfFile } from './what-is-meant'
+import {
+  type Asked,
+  asideOf,
+  askForPart,
+  askWhatIsMeant,
+  isFileWanted,
+  tellsOfFile,
+  withOurLabels,
+} from './what-is-meant'
 
 /**
  * What `save_file` has written in a document's place, however the step has ended. Once for each step: what stays behind
@@ -99,12 +107,15 @@ async function changeBySaved(
   const { wish } = place
   const changes = changesPath(written)
   const isAside = existsSync(changes)
-  const text = isAside ? decodeText(await readFile(changes)) : await bodyOf(written)
   const base = isAside || target !== written ? target : copy
-  const change = { file: base, version: isAside ? { text } : { file: written } }
+  const saved = isAside ? decodeText(await readFile(changes)) : await bodyOf(written)
+  const before = asked ? await bodyOf(base).catch(() => '') : ''
+  // Whoever saves a change alone may show it under labels.
+  const text = asked && !isOfWhole(saved, before) ? await withOurLabels(asideOf(asked), saved, before) : saved
+  const change = { file: base, version: isAside || text !== saved ? { text } : { file: written } }
   let [isWhole, isMore] = [false, false]
   const isMeant = async ({ known, changes, unplaced, file }: ChangedCopy) => {
-    const isShort = known + changes === 0 && unplaced.length > 0 && 2 * text.length < (await bodyOf(base)).length
+    const isShort = known + changes === 0 && unplaced.length > 0 && 2 * text.length < before.length
     isMore = isShort && asked !== undefined && (await askForPart(asked, basename(written), text)) === 'add'
     const isVersion = isAside || known > 0 || (changes > 0 && unplaced.length === 0)
     isWhole = isVersion && !isAside && !isDocx(written) && (await readFile(file)).equals(await readFile(written))
