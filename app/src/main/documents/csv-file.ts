@@ -18,12 +18,28 @@ export function csvText(value: unknown): string {
   return forExcel(Array.isArray(list) ? rowsOf(list) : text)
 }
 
+/** A line beside a table is a row, too. Nothing for a text without any. */
 function markdownRows(text: string): string[][] | undefined {
-  if (!text.trimStart().startsWith('|')) return undefined
-  const lines = text.trim().split(/\r?\n/)
-  const found = tableAt(lines, 0)
-  return found?.end === lines.length ? found.table.rows : undefined
+  const lines = text.split(/\r?\n/).filter(line => line.trim())
+  const rows: string[][] = []
+  let hasTable = false
+  for (let at = 0; at < lines.length; ) {
+    const found = BAR.test(lines[at]!) ? tableAt(lines, at) : undefined
+    rows.push(...(found?.table.rows ?? [[lines[at]!.replace(/^#+ /, '').trim()]]))
+    hasTable ||= found !== undefined
+    at = found?.end ?? at + 1
+  }
+  return hasTable ? rows : undefined
 }
+
+const BAR = /^\s*\|/
+const WORKBOOK = /xls|excel|csv|spreadsheet/i
+
+/** Whether a text is to be a table that Excel opens, by the name that it was promised under, or else by the user's wish. */
+export const isForExcel = (name: string, wish: string, text: string): boolean =>
+  WORKBOOK.test(name)
+    ? text.split('\n').some(line => BAR.test(line)) || text.split('\n').every(line => /[,\t]/.test(line))
+    : !/\.\w+$/.test(name) && WORKBOOK.test(wish) && BAR.test(text)
 
 /** Records have their names as a head. */
 function rowsOf(list: unknown[]): string {

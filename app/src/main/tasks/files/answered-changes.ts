@@ -20,7 +20,7 @@ import { bilingual } from '../../../system/user-language'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { changeText, type Outcome } from '../../documents/changed-document'
-import { csvText } from '../../documents/csv-file'
+import { csvText, isForExcel } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { CHANGES_HERE, passageAsked, passagesIn, withoutTalkBehind } from '../../documents/revision'
@@ -163,8 +163,7 @@ async function makeNew(
   const form = await formOf(work, documents, text)
   const own = documentIn(text).trim()
   // A workbook is more than a text can be, but Excel opens this.
-  const isSheet = /xls|excel|csv|spreadsheet/i.test(name || place.wish) && /^\|/.test(own)
-  const ending = form ? extname(form.path) : isSheet ? '.csv' : '.docx'
+  const ending = form ? extname(form.path) : isForExcel(name, place.wish, own) ? '.csv' : '.docx'
   const path = await freeFilePath(join(place.outDir, nameFor(name, ending, form ?? documents[0])))
   await mkdir(place.outDir, { recursive: true })
   if (!form || extname(form.path).toLowerCase() !== extname(path).toLowerCase()) {

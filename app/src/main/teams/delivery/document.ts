@@ -8,6 +8,7 @@ import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { changeText, changeWordFile } from '../../documents/changed-document'
+import { isCsv } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import { withBars } from '../../documents/markdown-table'
 import type { Changed } from '../../documents/revision'
@@ -29,6 +30,10 @@ export interface WrittenDocument {
 
 type Parts = Pick<Chapters, 'chapters' | 'versions'>
 
+/** It stays what Excel opens. */
+export const isTableAlone = ({ chapters, versions }: Parts): boolean =>
+  chapters.length + versions.length === 1 && isCsv(chapters[0]?.path ?? '')
+
 /** What nobody has reviewed is always a Word file. */
 export async function writeDocument(
   context: TeamContext,
@@ -41,10 +46,11 @@ export async function writeDocument(
   const { chapters, versions } = parts
   const isWord = isFallback || wantsDocx(userText) || chapters.some(chapter => chapter.isWord)
   const newName = isWord ? targetDocName(userText, name) : `${deliveryName(name)}.md`
-  const [only, ...others] = chapters
-  if (only?.path && only.isWord && others.length + versions.length === 0) {
+  const [only] = chapters
+  if (only?.path && only.isWord && chapters.length + versions.length === 1) {
     return { path: await copyTo(only.path, join(outDir, stemOf(newName) + extname(only.path).toLowerCase())) }
   }
+  if (isTableAlone(parts) && !isWord) return { path: await copyTo(only!.path!, join(outDir, basename(only!.path!))) }
   const path = await freeFilePath(join(outDir, newName))
   if (!isWord) return writeMarkdown(path, parts)
   return joinToWord(path, parts).catch(async error => {

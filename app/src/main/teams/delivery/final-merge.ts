@@ -17,7 +17,7 @@ import type { TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { changeDelivery, changesDocument } from './changed-delivery'
 import { type Beside, besideDocument, type Chapters, chaptersOf } from './chapters'
-import { copyTo, type WrittenDocument, writeApart, writeDocument } from './document'
+import { copyTo, isTableAlone, type WrittenDocument, writeApart, writeDocument } from './document'
 import { previousFile } from './earlier-version'
 import { fileOf, uniqueFiles } from './file-names'
 import { besideSection, type FinalDelivery, failedVerdict, filesSection, type Verdict, withNotes } from './final-text'
@@ -59,6 +59,7 @@ export async function pmMergeFinal(context: TeamContext, round: TeamRound): Prom
 
 const isShort = ({ chapters, versions }: Chapters): boolean =>
   versions.length === 0 &&
+  !isTableAlone({ chapters, versions }) &&
   chapters.every(({ isWord }) => !isWord) &&
   chapters.reduce((sum, { text }) => sum + text.length, 0) <= MERGED_CHARS
 

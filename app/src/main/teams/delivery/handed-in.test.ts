@@ -1,6 +1,6 @@
 /** What members answer, and what of it is delivered: whole rounds over models as they are, compared word by word. */
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
 import {
@@ -306,9 +306,22 @@ test.each<[answer: Answer, text: string]>([
   await team.ended()
 })
 
-test('who promises a workbook and can only write its table hasn’t delivered it, and the manager knows', async () => {
-  const plan = planOf('甲', {}, { 甲: { deliverables: ['价格.xlsx'] } })
-  const team = await teamOf({ plan, 甲: handsIn('| 名称 | 单价 |\n|---|---|\n| 水泥 | 420 |') }, '甲')
-  await team.run('给我一个 Excel 价格表')
-  expect(team.askedOf('merge')[0]!.text).toContain('甲 没有交出文件：价格.xlsx')
+test('who promises slides and can only write their text hasn’t delivered them, and the manager knows', async () => {
+  const plan = planOf('甲', {}, { 甲: { deliverables: ['汇报.pptx'] } })
+  const team = await teamOf({ plan, 甲: handsIn('第一页：工期 540 天。') }, '甲')
+  await team.run('做一份汇报幻灯片')
+  expect(team.askedOf('merge')[0]!.text).toContain('甲 没有交出文件：汇报.pptx')
+})
+
+const PRICES = '| 名称 | 单价 |\n|---|---|\n| 水泥 | 420 |'
+
+test.each<[deliverable: string, answer: Answer, csv: string]>([
+  ['价格.xlsx', handsIn(PRICES), '名称,单价\r\n水泥,420\r\n'],
+  ['价格.xlsx', handsIn(`# 价格表\n\n${PRICES}\n\n含税。`), '价格表\r\n名称,单价\r\n水泥,420\r\n含税。\r\n'],
+  ['价格', [PRICES], '名称,单价\r\n水泥,420\r\n'],
+  ['价格.xlsx', saves('价格.csv', '名称,单价\n水泥,420\n'), '名称,单价\n水泥,420\n'],
+])('who wants a workbook gets a table that Excel opens: %s, %j', async (deliverable, answer, csv) => {
+  const plan = planOf('甲', {}, { 甲: { deliverables: [deliverable] } })
+  const { finalFile } = await (await teamOf({ plan, 甲: answer })).run('给我一个 Excel 价格表')
+  expect([basename(finalFile!), readFileSync(finalFile!, 'utf8')]).toEqual(['价格.csv', `\ufeff${csv}`])
 })

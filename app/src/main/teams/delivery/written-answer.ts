@@ -2,7 +2,8 @@
 import { join } from 'node:path'
 import { freeFilePath } from '../../../system/free-names'
 import { writeWholeFile } from '../../../system/whole-files'
-import { isChangeable, isDocx, isPlainText } from '../../documents/file-kinds'
+import { csvText, isForExcel } from '../../documents/csv-file'
+import { isChangeable, isCsv, isDocx, isPlainText } from '../../documents/file-kinds'
 import { passagesIn } from '../../documents/revision/passage-forms'
 import type { TeamFile } from '../round'
 import type { AnsweredText } from './answered-texts'
@@ -49,7 +50,7 @@ const placeOf = (name: string, files: readonly TeamFile[]): TeamFile | undefined
   files.find(file => isNamedLike([name], file.name) || isNamedLike([stemOf(name)], file.name))
 
 const writeText = async (path: string, text: string): Promise<void> =>
-  writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text}\n`)
+  writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : isCsv(path) ? csvText(text) : `${text}\n`)
 
 /** Whoever does a text again may hand in all of it, or only what is new. */
 async function hasChanged(path: string, text: string, { answered = [], wish = '' }: Wanted): Promise<boolean> {
@@ -66,7 +67,7 @@ async function hasChanged(path: string, text: string, { answered = [], wish = ''
 
 /** As its author says, or else as was promised: first what isn't there yet. Of one file, several texts are parts. */
 function nameOf(text: AnsweredText, texts: readonly AnsweredText[], wanted: Wanted): string {
-  const { promised, fallback, earlier = [], saved = [] } = wanted
+  const { promised, fallback, earlier = [], saved = [], wish = '' } = wanted
   const unnamed = texts.filter(({ file }) => file === '')
   const left = promised.filter(name => !texts.some(({ file }) => isNamedLike([name], file)))
   const missing = left.filter(name => !placeOf(name, [...earlier, ...saved]))
@@ -74,5 +75,6 @@ function nameOf(text: AnsweredText, texts: readonly AnsweredText[], wanted: Want
   const own = text.file
     ? (promised.find(name => isNamedLike([name], text.file)) ?? text.file)
     : names[unnamed.length === names.length ? unnamed.indexOf(text) : 0]
-  return asText(cleanContractFileName(own, fallback))
+  const name = cleanContractFileName(own, fallback)
+  return isForExcel(own ?? '', wish, text.text) ? `${stemOf(name)}.csv` : asText(name)
 }
