@@ -28,10 +28,14 @@ export function closedToOthers(folder: string): string {
   return folder
 }
 
+let appPath = ''
+
 /** The folder that holds the application's own files: the nearest one above this code with a package file. */
 export function resolveAppPath(): string {
+  if (appPath) return appPath
   let folder = __dirname
   while (!existsSync(join(folder, 'package.json')) && dirname(folder) !== folder) folder = dirname(folder)
+  appPath = folder
   return folder
 }
 
@@ -40,8 +44,8 @@ export const builtFile = (path: string): string => join(resolveAppPath(), 'build
 
 /** An installed copy has its own files in `resources/app`, beside its launcher. A checkout has no such folder. */
 export function installedDir(): string | undefined {
-  const appPath = resolveAppPath()
-  return appPath.endsWith(join(sep, 'resources', 'app')) ? resolve(appPath, '../..') : undefined
+  const folder = resolveAppPath()
+  return folder.endsWith(join(sep, 'resources', 'app')) ? resolve(folder, '../..') : undefined
 }
 
 /** Files that an installed copy brings along: edition, branding, built-in packages. */

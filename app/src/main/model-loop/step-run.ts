@@ -96,24 +96,23 @@ export class StepRun {
   async read(response: Response): Promise<ChatAnswer> {
     const before = this.written.slice(0, this._answerStart)
     const begun = this.answer
+    const heard = { 'text-delta': '', 'reasoning-delta': '', calls: '' }
+    const received = () => Object.values(heard).join('')
     /** Some models repeat their last words when they go on, or begin anew. */
     const keep = (text: string) => {
-      this._unfinished.text = text
+      this._unfinished = { text, reasoning: heard['reasoning-delta'] }
       this.written = before + joinAnswer(begun, text)
     }
     let answer: ChatAnswer | undefined
-    let received = ''
     try {
       const onDelta: OnDelta = (type, text) => {
         this._clock.hear()
-        received += text
-        if (type === 'text-delta') this.written += text
-        this._unfinished[type === 'text-delta' ? 'text' : 'reasoning'] += text
+        heard[type] += text
         this.work.report.event(deltaEvent(type, text))
       }
       answer = await readAnswer(response, this.work.modelConfig, onDelta, piece => {
         this._clock.hear()
-        received += piece
+        heard.calls += piece
       })
       this._waits = { count: 0, ms: 0 }
       if (!cutAnswerMessage(answer.finishReason)) this._clock.restart()
@@ -121,13 +120,13 @@ export class StepRun {
       keep(text)
       return { ...answer, text }
     } catch (error) {
-      keep(withoutThoughts(this._unfinished.text))
+      keep(withoutThoughts(heard['text-delta']))
       // Whoever is turned away pays nothing, also where that is told in place of an answer.
-      if (received === '' && kindOf(error) === 'busy') this._asked = undefined
+      if (received() === '' && kindOf(error) === 'busy') this._asked = undefined
       throw error
     } finally {
       this._clock.endRequest()
-      this._count(answer?.usage ?? null, received)
+      this._count(answer?.usage ?? null, received())
     }
   }
 

@@ -102,5 +102,6 @@ export function streamedText({ events, _accText = '' }: Pick<LiveStep, 'events' 
   return texts.map(pieces => pieces.join('')).reduce(joinAnswer)
 }
 
+/** Nearly all events are pieces of text, and are looked through often. */
 export const toolEventsOf = ({ events }: Pick<LiveStep, 'events'>): StepEvent[] =>
-  events.filter(({ type }) => /^tool[/_]/i.test(type))
+  events.filter(({ type }) => type !== 'assistant/chunk' && /^tool[/_]/i.test(type))

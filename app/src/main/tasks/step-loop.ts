@@ -9,6 +9,7 @@ import type { ModelConfig } from '../../shared/connections/chat-models'
 import { fileFingerprint, isSameVersion } from '../../system/file-version'
 import { samePath } from '../../system/paths'
 import { requireAnswer } from '../../system/silent-disks'
+import { ownTurn } from '../../system/turns'
 import { errorText } from '../../system/util'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
@@ -77,6 +78,7 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
 
 async function prepareRound({ context, saveNow }: Runner, request: RoundRequest): Promise<Round> {
   const { task, plans } = request
+  await ownTurn()
   await probeServices(context, task.id, plans)
   await requireAnswer(task.projectDir)
   const outDir = taskWorkDir(context.deps, task)

@@ -3,6 +3,7 @@ import { handedIn, withOurMarks, withoutMarks } from '../../../shared/handed-in'
 import type { FileFingerprint, StepNote } from '../../../shared/tasks'
 import { readToolResult } from '../../../shared/tasks/tool-results'
 import { requireAnswer } from '../../../system/silent-disks'
+import { ownTurn } from '../../../system/turns'
 import { errorText } from '../../../system/util'
 import { kindOf } from '../../connections/chat-models/failure'
 import { WatchedDocument } from '../../model-loop/built-in/watched-document'
@@ -60,6 +61,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const begun = textBegunBefore(round, step)
   if (begun && (await isToGoOn({ ...work, context, place }, begun))) step._begun = begun
   const compose = () => composeTexts(context, work, work.connection?.standalone ? tools : withinReach(tools), duty)
+  await ownTurn()
   const texts = await compose()
 
   const report = duty.role === 'collect' && (await collectWithoutModel(round, step, tools))
@@ -69,6 +71,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   }
   const sign = signOf(round, step)
   const answered = await answerOfModel(runner, work, { tools, duty, texts, compose }).catch(explainOverflow)
+  await ownTurn()
   const answer = withOurMarks(answered, sign)
   const handed = handedIn(answer, sign)
   if (handed.length > 0) step.handedIn = handed
