@@ -16,22 +16,34 @@ export type MatchAnswer = { position: number; args: string[] } | null
 const LONGEST_MATCH_MS = 1000
 
 const { rules, text, places }: MatchQuestion = workerData
-const search = new Script("new RegExp(pattern, 'di').exec(text)")
-const scope = createContext({ text, pattern: '' })
+// In one go: to watch over the time of a single pattern costs more than a hundred patterns do.
+const search = new Script(`for (match = null; !match && position < patterns.length; position++) {
+  try { match = new RegExp(patterns[position], 'di').exec(text) } catch {}
+}`)
+const found = {
+  text,
+  patterns: rules.map(({ pattern }) => pattern),
+  position: 0,
+  match: null as RegExpExecArray | null,
+}
+const scope = createContext(found)
 
-function matchOf(pattern: string): RegExpExecArray | null {
-  scope.pattern = pattern
+function searchOn(): void {
+  const begin = found.position
   try {
-    return search.runInContext(scope, { timeout: LONGEST_MATCH_MS })
+    search.runInContext(scope, { timeout: LONGEST_MATCH_MS })
   } catch {
-    return null
+    // Those before it may have used up the time.
+    if (found.position === begin) found.position++
   }
 }
 
 function firstFit(): MatchAnswer {
-  for (const [position, { pattern, argsTemplate }] of rules.entries()) {
-    const match = matchOf(pattern)
-    const args = match && takesAllFiles(match) && renderLocalArgs(argsTemplate, match, places)
+  while (found.position < rules.length) {
+    searchOn()
+    const position = found.position - 1
+    const { match } = found
+    const args = match && takesAllFiles(match) && renderLocalArgs(rules[position]!.argsTemplate, match, places)
     if (args) return { position, args }
   }
   return null
