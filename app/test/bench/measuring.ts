@@ -24,6 +24,16 @@ export async function medianTime(runs: number, work: () => unknown): Promise<num
   return median(times)
 }
 
+/** In turns, so that a busy moment of the machine meets both. */
+export async function compared(rounds: number, ours: () => unknown, bare: () => unknown): Promise<[number, number]> {
+  const times: Record<'ours' | 'bare', number[]> = { ours: [], bare: [] }
+  for (let round = 0; round < rounds; round++) {
+    times.ours.push(await timeOf(ours))
+    times.bare.push(await timeOf(bare))
+  }
+  return [median(times.ours), median(times.bare)]
+}
+
 /** How long the work takes, and how long it holds the event loop at most. */
 export async function timeAndBlock(work: () => unknown): Promise<{ time: number; block: number }> {
   const loop = monitorEventLoopDelay({ resolution: 1 })
@@ -34,6 +44,13 @@ export async function timeAndBlock(work: () => unknown): Promise<{ time: number;
   await wait(5)
   loop.disable()
   return { time, block: loop.max / 1e6 }
+}
+
+/** The longest block of the middle run: one of our own comes in each of them, and what else the machine does in some. */
+export async function medianBlock(runs: number, work: () => unknown): Promise<number> {
+  const blocks: number[] = []
+  while (blocks.length < runs) blocks.push((await timeAndBlock(work)).block)
+  return median(blocks)
 }
 
 /** The application's services on a temporary folder, with a project and a connection to this address. */

@@ -43,18 +43,21 @@ export async function measureRemote(): Promise<Figure[]> {
     const { user, system } = process.cpuUsage(before)
     return user + system
   }
-  const ratios: number[] = []
-  for (let run = 0; run < 5; run++) {
-    remote.stop()
-    const off = await processorTime()
-    await link()
-    ratios.push((await processorTime()) / off)
+  const times = { off: [] as number[], online: [] as number[] }
+  const sides = ['off', 'online'] as const
+  for (let run = 0; run < 10; run++) {
+    // Each comes first as often as the other: the more tasks there are, the more the next ones cost.
+    for (const side of run % 2 === 0 ? sides : sides.toReversed()) {
+      remote.stop()
+      if (side === 'online') await link()
+      times[side].push(await processorTime())
+    }
   }
   relay.close()
   return [
     {
       what: '20 tasks streaming: processor time, link online against off',
-      value: median(ratios),
+      value: median(times.online) / median(times.off),
       unit: '×',
       atMost: 1.05,
     },

@@ -6,7 +6,7 @@ import { Document, Packer, Paragraph, TextRun } from 'docx'
 import { runProcess } from '../../src/system/processes'
 import { startModelServer } from '../support/model-server'
 import type { Figure } from './figures'
-import { benchServices, medianTime, timeAndBlock, timeOf } from './measuring'
+import { benchServices, compared, timeAndBlock, timeOf } from './measuring'
 
 const LINES = Array.from({ length: 4000 }, (_, number) => `${number}${'施工组织设计的正文。'.repeat(5)}`.slice(0, 49))
 
@@ -34,8 +34,11 @@ export async function measureTaskExtras(): Promise<Figure[]> {
   const script = join(folder, 'job.js')
   writeFileSync(script, 'console.log(1)')
   settings.localCommandsSaveMany(Array.from({ length: 100 }, (_, number) => ({ pattern: `^任务${number}$`, script })))
-  const bare = await medianTime(9, () => runProcess(process.execPath, [script]))
-  const local = await medianTime(9, () => finish({ message: '任务99' }))
+  const [local, bare] = await compared(
+    15,
+    () => finish({ message: '任务99' }),
+    () => runProcess(process.execPath, [script]),
+  )
   return [
     { what: 'a local command among 100 rules, beyond its bare script', value: local - bare, unit: 'ms', atMost: 100 },
     { what: 'from a stop until the model’s request is closed', value: stop, unit: 'ms', atMost: 1000 },

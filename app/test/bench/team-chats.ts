@@ -7,7 +7,7 @@ import { managerHistory, saveManager } from '../../src/main/teams/managers/recor
 import { freePort } from '../support/free-port'
 import { memoryCommon } from '../support/memory-common'
 import type { Figure } from './figures'
-import { benchServices, medianTime, timeAndBlock } from './measuring'
+import { benchServices, compared, timeAndBlock } from './measuring'
 
 export async function measureTeamChats(): Promise<Figure[]> {
   await using services = await benchServices()
@@ -27,10 +27,9 @@ export async function measureTeamChats(): Promise<Figure[]> {
   }
   const { block } = await timeAndBlock(save)
   const { deps } = teams.context
-  const bare = await medianTime(5, async () =>
+  const [saved, bare] = await compared(9, save, async () =>
     store.write(deps.secretProtector(), 'bare', teams.context.bus.messages(chatId)),
   )
-  const saved = await medianTime(5, save)
   teams.context.loadedChats.clear()
   const opening = await timeAndBlock(async () => JSON.stringify(managerHistory(teams.context, group.id)))
   return [
@@ -48,15 +47,13 @@ async function callbackRatio(): Promise<number> {
   const bare = createServer((request, response) => request.resume().on('end', () => response.end('ok')))
   await once(bare.listen(barePort, '127.0.0.1'), 'listening')
   const body = JSON.stringify({ header: { token: 'token' }, event: { message: { content: '{"text":"写标书"}' } } })
-  const calls = (to: number) =>
-    medianTime(5, async () => {
-      for (let count = 0; count < 100; count++)
-        await (await fetch(`http://127.0.0.1:${to}/bridge/f`, { method: 'POST', body })).text()
-    })
-  // Each is compiled while it is first used.
-  for (const to of [port, barePort]) await calls(to)
-  const ratio = (await calls(port)) / (await calls(barePort))
+  const callsTo = (to: number) => async () => {
+    for (let count = 0; count < 100; count++)
+      await (await fetch(`http://127.0.0.1:${to}/bridge/f`, { method: 'POST', body })).text()
+  }
+  // Each is compiled while it is first used, which the middle leaves out.
+  const [ours, least] = await compared(25, callsTo(port), callsTo(barePort))
   bridge.close()
   bare.close().closeAllConnections()
-  return ratio
+  return ours / least
 }

@@ -11,8 +11,7 @@ export const measureTeamRounds = async (): Promise<Figure[]> => [...(await measu
 
 async function measureCost(): Promise<Figure[]> {
   using server = await serveStreams()
-  const tasks = await server.read('tasks', 12)
-  const teams = await server.read('teams', 12)
+  const [tasks, teams] = await server.read(12, 'tasks', 'teams')
   return [
     { what: '12 plain tasks: processor time for a piece', value: tasks.cpuPerPiece, unit: 'µs' },
     {

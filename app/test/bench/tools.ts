@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { leaveDialogs } from '../support/dialogs'
 import { benchApplication } from './application'
 import { type Figure, median } from './figures'
-import { benchServices, timeAndBlock, timeOf } from './measuring'
+import { benchServices, compared, medianBlock } from './measuring'
 
 const TOOLS = 200
 
@@ -16,16 +16,6 @@ const definition = (index: number) => ({
   params: [{ name: 'keyword' }, { name: 'region' }],
   code: 'module.exports = { run: params => params }',
 })
-
-/** In turns, so that a busy moment of the machine meets both. */
-async function compared(rounds: number, ours: () => unknown, bare: () => unknown): Promise<[number, number]> {
-  const times: Record<'ours' | 'bare', number[]> = { ours: [], bare: [] }
-  for (let round = 0; round < rounds; round++) {
-    times.ours.push(await timeOf(ours))
-    times.bare.push(await timeOf(bare))
-  }
-  return [median(times.ours), median(times.bare)]
-}
 
 export const measureTools = async (): Promise<Figure[]> => [...(await measureCalls()), await measureDialog()]
 
@@ -46,7 +36,7 @@ async function measureCalls(): Promise<Figure[]> {
     once(spawn(process.execPath, ['-e', '0']), 'close'),
   )
   const [httpCall, bareCall] = await compared(300, call(http), bareRequest)
-  const { block } = await timeAndBlock(() => Promise.all(Array.from({ length: 20 }, call(script))))
+  const block = await medianBlock(5, () => Promise.all(Array.from({ length: 20 }, call(script))))
   return [
     { what: 'a script call against a bare start of Node', value: scriptCall / bareStart, unit: 'times', atMost: 1.3 },
     { what: 'an HTTP call beyond a bare request', value: httpCall - bareCall, unit: 'ms', atMost: 2 },
