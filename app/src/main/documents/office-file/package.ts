@@ -155,6 +155,12 @@ export class OfficePackage {
     return { bytes: Buffer.concat(pieces), compression, crc, size }
   }
 
+  /** Tells parts with another content apart, unpacked or not. */
+  signOf(part: string): string {
+    const { crc32 = 0, uncompressedSize = 0 } = this._entries.get(keyOf(part)) ?? {}
+    return `${crc32} ${uncompressedSize}`
+  }
+
   private async *_pieces(part = ''): AsyncGenerator<Buffer> {
     const entry = this._entries.get(keyOf(part))
     if (!entry) return

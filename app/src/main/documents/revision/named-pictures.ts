@@ -1,8 +1,9 @@
 /** Pictures that an answer names in lines of their own: "![雨伞](/a/1.png)". They come into a Word file in place of these. */
-import { pictureIn } from '../markdown-blocks'
+import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
 import { wordFile } from '../word-writer'
 import { escaped } from './paragraph-words'
+import { pictureIn } from './word-body'
 import { elementsIn } from './word-elements'
 
 interface NamedPictures {
@@ -11,30 +12,42 @@ interface NamedPictures {
   missing: string[]
   /** A Word file that holds the others, one below the other. */
   file: Uint8Array | undefined
-  /** The body with the pictures of that file, as they have come into the document. */
-  shownIn(body: string, brought: string): string
+  /** The body that is made with the text, and in it the pictures of that file as they have come into the document. */
+  changed(own: string, brought: string, change: (text: string) => string): string
 }
 
-export function picturesNamedIn(text: string, folder: string): NamedPictures {
+export function picturesNamedIn(version: string, folder: string): NamedPictures {
   const pictures = new PlacedPictures(folder)
   const [shown, missing, content]: string[][] = [[], [], []]
   // Between the marks of a pair, a line may begin behind one.
-  for (const each of text.split('\n')) {
+  for (const each of version.split('\n')) {
     const line = each.slice(Math.max(0, each.lastIndexOf('!['))).trimEnd()
-    const picture = pictureIn(line)
+    const picture = pictureNamedIn(line)
     if (!picture) continue
     const xml = pictures.place(picture)
     if (xml) content!.push(xml)
     ;(xml ? shown : missing)!.push(line)
   }
+  const text = missing!.reduce((rest, line) => rest.replace(line, ''), version)
   return {
-    text: missing!.reduce((rest, line) => rest.replace(line, ''), text),
+    text,
     missing: missing!,
     file: content!.length > 0 ? wordFile(content!, { size: 24, pictures: pictures.all }) : undefined,
-    shownIn(body, brought) {
+    changed(own, brought, change) {
       const paragraphs = elementsIn(brought).filter(({ name }) => name === 'w:p')
-      const places = new Map(shown!.map((line, index) => [escaped(line), paragraphs[index]!.source]))
-      return elementsIn(body)
+      const elements = elementsIn(own)
+      const places = new Map<string, string>()
+      let said = text
+      for (const [index, line] of shown!.entries()) {
+        const { source } = paragraphs[index]!
+        const link = /\sr:embed="[^"]*"/.exec(source)![0]
+        // Whoever repeats the whole text names those that it has already.
+        const known = elements.find(({ name, source: own }) => name === 'w:p' && own.includes(link))
+        const name = (known && pictureIn(known.source)) || line
+        said = said.replace(line, () => name)
+        places.set(escaped(name), source)
+      }
+      return elementsIn(change(said))
         .map(({ source }) => places.get(source.replace(/<[^<>]*>/g, '').trim()) ?? source)
         .join('')
     },

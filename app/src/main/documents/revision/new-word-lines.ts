@@ -95,7 +95,7 @@ function paragraphLike(line: NewLine | undefined, near: readonly Piece[]): strin
   const label = labelOf(line)
   const kind = kindOf(line)
   const isLike = ({ lines: [other], source }: Piece) =>
-    other !== undefined && !other.cells && other.text.trim() !== '' && /<w:r\b/.test(source)
+    other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
   const likes = near.filter(isLike)
   const isSameKind = ({ lines: [other] }: Piece) => kindOf(other!) === kind
   const sameLevel = likes.filter(({ lines: [other] }) => other!.level === line.level)
@@ -107,7 +107,8 @@ function paragraphLike(line: NewLine | undefined, near: readonly Piece[]): strin
   const like = sameLevel.find(isSameKind) ?? sameCount[0] ?? sameLevel.find(isPlain) ?? sameLevel[0] ?? headings[0]
   if (!like) return undefined
   const { text: likeText, number } = like.lines[0]!
-  const text = line.text.slice(label.length)
+  // Where no list is at hand, an item keeps a sign of its own.
+  const text = (line.number && !number && !label ? '• ' : '') + line.text.slice(label.length)
   return paragraphFrom(like.source, number ? text : countedLike(label, numberAt(likeText).label) + text)
 }
 

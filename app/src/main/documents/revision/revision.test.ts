@@ -873,6 +873,36 @@ test('a picture that an answer names comes into the document, and one that does 
   expect(next.value.unplaced).toEqual(['![钥匙](没有.png)'])
 })
 
+test('whoever writes the next chapter and repeats the text doubles no picture, and what follows one looks like text', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '方案.docx')
+  const chapters = [
+    '## 第一章 场地\n\n设两处堆场。',
+    `![平面图](${writePicture(join(folder, '平面图.png'), 90)})`,
+    '## 第二章 质量\n\n- 每批复检。',
+    `![横道图](${writePicture(join(folder, '横道图.png'), 80)})`,
+    '## 第三章 环保\n\n车辆一律冲洗。',
+  ]
+  writeFileSync(file, await renderDocxFromMd(chapters.slice(0, 2).join('\n\n')))
+  for (const text of [chapters.slice(0, 4).join('\n\n'), chapters[4]!]) {
+    const pieces: Uint8Array[] = []
+    for await (const piece of changedWordFile({ file, version: { text }, wish: { words: '每人写一章', places: [] } }))
+      pieces.push(piece)
+    writeFileSync(file, Buffer.concat(pieces))
+  }
+  expect(paragraphsOf(file)).toEqual([
+    ...['第一章 场地', '设两处堆场。', '<90>'],
+    ...['第二章 质量', '• 每批复检。', '<80>'],
+    ...['第三章 环保', '车辆一律冲洗。'],
+  ])
+  const [drawings, looks] = withDocx<[string[], (number | null)[]]>(
+    file,
+    "show([d.element.xpath('//wp:docPr/@id'), [p.alignment for p in d.paragraphs]])",
+  )
+  expect(new Set(drawings).size).toBe(2)
+  expect(looks.at(-1)).toBe(looks[1])
+})
+
 test.each([
   ['quoted', '【原文】【页眉】编号：HT-118【改为】编号：HT-119【完】', 'HT-119', []],
   ['quoted, though it stands in the text too', '【原文】甲方：启明【改为】甲方：集团【完】', 'HT-118', ['甲方：集团']],

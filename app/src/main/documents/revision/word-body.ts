@@ -197,7 +197,7 @@ const widthOf = (properties: string): number =>
   Math.max(1, Number(/<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(properties)?.[1] ?? 1))
 
 /** Two of one size are the same to a reader. */
-function pictureIn(source: string): string {
+export function pictureIn(source: string): string {
   const [, width, height] = /<wp:extent\b[^<>]{0,200}\bcx="(\d+)"[^<>]{0,200}\bcy="(\d+)"/.exec(source) ?? []
   return width ? `图${width}×${height}` : ''
 }

@@ -35,19 +35,22 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   if ('text' in version) {
     const pictures = picturesNamedIn(version.text, typeof file === 'string' ? dirname(file) : '')
     let body = ''
-    const change = (own: string) => {
+    const change = (own: string, text = pictures.text) => {
       body = own
-      return take(bodyWithAnswer(wordBody(own, read), withoutPageEdges(pictures.text), wish))
+      return take(bodyWithAnswer(wordBody(own, read), withoutPageEdges(text), wish))
     }
     if (pictures.file) {
       await using other = await OfficePackage.open(pictures.file)
       await bring(changed, await SourceFile.in(other), (own, brought) =>
-        fittedPictures(pictures.shownIn(change(own), brought), own),
+        fittedPictures(
+          pictures.changed(own, brought, text => change(own, text)),
+          own,
+        ),
       )
       outcome = await withPageEdges(changed, version.text, body, outcome!)
       yield* changed.content()
     } else {
-      await changeBody(changed, change)
+      await changeBody(changed, own => change(own))
       outcome = await withPageEdges(changed, version.text, body, outcome!)
       yield* changed.content()
     }

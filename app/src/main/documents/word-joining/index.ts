@@ -53,7 +53,7 @@ export async function bring(
   const document = text.adopt(await source.textOf(source.main))
   const [, , other = ''] = BODY.exec(document) ?? []
   const brought = await bringReferences(joined, source, dressed(other), dressed)
-  await changeBody(joined, own => merge(own, brought))
+  await changeBody(joined, own => merge(own, numberDrawings(brought, own)))
 }
 
 export async function changeBody(joined: NewPackage, change: (own: string) => string): Promise<void> {

@@ -69,6 +69,8 @@ export class NewPackage {
   private readonly _types = new Map<string, string>()
   private readonly _links = new Map<string, Map<string, Link>>()
   private readonly _taken = new Set<string>()
+  /** By what they hold, so that none is there twice. */
+  private readonly _pictures = new Map<string, string>()
 
   private constructor(readonly main: string) {}
 
@@ -116,6 +118,9 @@ export class NewPackage {
   link(part: string, link: Link): string {
     const links = this._links.get(part) ?? new Map<string, Link>()
     this._links.set(part, links)
+    const [known] =
+      [...links].find(([, { type, target }]) => target === link.target && type === usualAddresses(link.type)) ?? []
+    if (known) return known
     let number = links.size + 1
     while (links.has(`rId${number}`)) number++
     links.set(`rId${number}`, { ...link, type: usualAddresses(link.type) })
@@ -126,7 +131,8 @@ export class NewPackage {
   async bring(source: SourceFile, link: Link): Promise<Link> {
     const { target: part, isExternal } = link
     if (isExternal || !source.file.has(part)) return link
-    const known = source.copies.get(part)
+    const known =
+      source.copies.get(part) ?? (link.type.endsWith('/image') && this._pictures.get(source.file.signOf(part)))
     if (known) return { ...link, target: known }
     const name = this._freeName(part)
     // Known first, since parts refer to each other in circles.
@@ -167,6 +173,8 @@ export class NewPackage {
 
   private _put(name: string, part: Copy | PartText, type: string): void {
     this._parts.set(name, part)
+    if (type.startsWith('image/') && !(part instanceof PartText))
+      this._pictures.set(part.source.file.signOf(part.part), name)
     this._types.set(name, type)
     this._taken.add(name.toLowerCase())
   }

@@ -146,8 +146,9 @@ function freeBookmarks(content: string, own: string): Map<string, string> {
   return free
 }
 
-/** Drawings are counted over the whole document. */
-export function numberDrawings(content: string): string {
+/** Drawings are counted over the whole document, those of `own` first. */
+export function numberDrawings(content: string, own = ''): string {
   let number = 0
+  for (const [, id] of own.matchAll(/<wp:docPr\b[^<>]*?\sid="(\d{1,9})"/g)) number = Math.max(number, Number(id))
   return content.replace(/(<wp:docPr\b[^<>]*?\sid=)"[^"]*"/g, (_all, head: string) => `${head}"${++number}"`)
 }
