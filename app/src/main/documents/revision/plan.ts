@@ -24,6 +24,7 @@ export function planOf(lines: readonly Line[], version: readonly Line[], wish: W
     known: both.known,
     kept: [],
     isOfWords: wish.isOfWords,
+    isRetold: both.isRetold,
   }
   if (wish.isWhole) return planOfWhole(both, wish, plan)
   if (both.matches.size === 0) matchAlone(both, wish, plan)

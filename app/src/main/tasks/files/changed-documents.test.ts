@@ -223,6 +223,21 @@ const SHORTER = [
 ]
 
 test.each([
+  ['answered', []],
+  ['saved', ['写作']],
+])('a summary that is %s comes to the contract whose clauses it repeats', async (_how, skillIds) => {
+  const summary = ['交货要点', '甲方向乙方采购水泵十台。', '合同总价4200元。']
+  const text = summary.join('\n\n')
+  const replies = skillIds.length > 0 ? [saved(text), ['已保存。'], ['yes']] : [[text], ['change'], ['1-5'], ['yes']]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const path = contractIn(scratchDir())
+  const attachments = [{ name: '合同.docx', path }]
+  const { projectDir } = await through(taskRunner(server), { message: '最后附上要点', attachments, skillIds })
+  const result = skillIds.length > 0 ? join(projectDir, '合同.docx') : path
+  expect(paragraphsOf(result)).toEqual(LINES.toSpliced(4, 0, ...summary))
+})
+
+test.each([
   ['replace', true],
   ['neither', false],
 ])(

@@ -17,7 +17,7 @@ import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
 import { bodyOf, noteTemplate, noteVersion } from './versions'
-import { type Asked, asideOf, askForPart, isToGo } from './what-is-meant'
+import { type Asked, asideOf, askForPart, isSummary, isToGo } from './what-is-meant'
 
 /** What the work on a step's documents needs. */
 export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
@@ -69,7 +69,7 @@ async function copyTo(file: string, folder: string, name: string): Promise<strin
 }
 
 /** New text alone finds a place only as an addition. */
-export const forMore = (words: string): Change['wish'] => ({ words, places: [] })
+export const forMore = (words: string): Change['wish'] => ({ words, places: [], isNew: true })
 
 const withAll = (wish: Change['wish'], isWhole?: true): Change['wish'] => ({
   ...(typeof wish === 'string' ? { words: wish } : wish),
@@ -98,6 +98,8 @@ export async function changeDocument(
 ): Promise<StepNote[] | undefined> {
   try {
     await using first = await changedCopy(path, change, limitsFor(step))
+    if (asked && first.isRetold && (await isSummary(asked, basename(path), await textIn(change))))
+      return changeDocument(place, step, path, { ...change, isMeant, wish: forMore(place.wish) })
     if (!(await isMeant(first))) return undefined
     const isLess = asked && first.kept.length > 0 && (await isToGo(asideOf(asked), basename(path), first.kept))
     await using less = isLess
@@ -126,10 +128,14 @@ export async function changeDocument(
   }
 }
 
+const textIn = async ({ version }: Wanted): Promise<string> =>
+  'text' in version ? version.text : typeof version.file === 'string' ? bodyOf(version.file) : ''
+
 /** It begins as the document does, and is to take its place. */
-async function isWholeText(asked: Asked, path: string, { file = path, version }: Wanted): Promise<boolean> {
-  const text = 'text' in version ? version.text : typeof version.file === 'string' ? await bodyOf(version.file) : ''
-  return isOfWhole(text, await bodyOf(file)) && (await askForPart(asked, basename(path), text)) === 'replace'
+async function isWholeText(asked: Asked, path: string, change: Wanted): Promise<boolean> {
+  const text = await textIn(change)
+  const isWhole = isOfWhole(text, await bodyOf(change.file ?? path))
+  return isWhole && (await askForPart(asked, basename(path), text)) === 'replace'
 }
 
 /** Then the new text can't be kept either. */
