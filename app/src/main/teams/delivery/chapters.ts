@@ -81,9 +81,10 @@ function authorsBefore({ assignments }: TeamRound, { dependsOn }: TeamAssignment
 /** Chapters that were written after one form, as for two buildings, share most of their lines, but not their titles. */
 function isMadeOf({ assignment, chapter }: Part, [first, ...rest]: readonly Chapter[]): boolean {
   if (!first) return false
-  if (assignment.makes === 'whole') return true
-  if (rest.length === 0) return holdsVersionOf(first.text, chapter.text)
-  return shareOfLines(textOf([first, ...rest]), chapter.text) > 0.5
+  const share = shareOfLines(textOf([first, ...rest]), chapter.text)
+  // A letter that is written from collected facts isn't another version of these.
+  if (assignment.makes === 'whole') return share > 0
+  return rest.length === 0 ? holdsVersionOf(first.text, chapter.text) : share > 0.5
 }
 
 const holdsAll = async (whole: Chapter, sources: readonly Chapter[]): Promise<boolean> =>
