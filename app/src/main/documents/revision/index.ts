@@ -76,7 +76,10 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
   })
 }
 
-/** "第二条 付款：甲方在45天内付款。" is a title and the paragraph below it, where these are two lines of the text. */
+/** Below one title. */
+const MOST_PARAGRAPHS = 20
+
+/** "第二条 付款：甲方在45天内付款。" is a title and a paragraph below it, where these are two lines of the text. */
 function withTitlesApart(version: readonly NewLine[], old: readonly Line[]): NewLine[] {
   const bare = (text: string) => withoutNumber(text).replace(/\s/g, '')
   const partsOf = ({ text, cells }: Line) => (cells ? [] : (/^([^：:]{2,40})[：:](.+)$/.exec(text) ?? []).slice(1))
@@ -85,12 +88,15 @@ function withTitlesApart(version: readonly NewLine[], old: readonly Line[]): New
   return version.flatMap(line => {
     const [title = '', text = ''] = partsOf(line)
     const at = labels.has(bare(title)) ? undefined : places.get(bare(title))
-    const below = at === undefined ? undefined : old[at + 1]
-    if (!below || likeness(spokenOf(below), spokenOf({ text, level: 0 })) < ALIKE) return line
-    return [
-      { text: title, level: old[at!]!.level },
-      { text, level: 0 },
-    ]
+    if (at === undefined) return line
+    const { level } = old[at]!
+    const paragraph = { text, level: 0 }
+    const below = old.slice(at + 1, at + 1 + (level > 0 ? MOST_PARAGRAPHS : 1))
+    const end = below.findIndex(own => own.level > 0)
+    const own = end < 0 ? below : below.slice(0, end)
+    const place = own.findIndex(each => likeness(spokenOf(each), spokenOf(paragraph)) >= ALIKE)
+    // Others may stand between them.
+    return place < 0 ? line : place > 0 ? paragraph : [{ text: title, level }, paragraph]
   })
 }
 

@@ -39,10 +39,11 @@ test.each([
 })
 
 test('a title and its paragraph in one line of an answer are two of the text, but a form is filled in', () => {
-  const text = '第二条 付款\n\n甲方应在30天内付清全款。\n\n交货地点\n\n签字\n'
-  const answer = '第二条 付款：甲方应在45天内付清全款。\n\n交货地点：滨江路18号'
-  const { content } = changedText(text, answer, '付款改为45天，填上交货地点')
-  expect(content).toBe(text.replace('30', '45').replace('交货地点', '交货地点：滨江路18号'))
+  const text =
+    '第二条 付款\n\n甲方应在30天内付清全款。\n\n# 安全\n\n没有事故。\n\n演练2次，参加312人。\n\n# 其他\n\n交货地点\n\n签字\n'
+  const answer = '第二条 付款：甲方应在45天内付清全款。\n\n安全：演练3次，参加312人。\n\n交货地点：滨江路18号'
+  const { content } = changedText(text, answer, '付款改为45天，演练是3次，填上交货地点')
+  expect(content).toBe(text.replace('30', '45').replace('2次', '3次').replace('交货地点', '交货地点：滨江路18号'))
 })
 
 test('a new clause at the end of a passage is no title of the next one', () => {

@@ -187,7 +187,9 @@ const TEXTS_FOLLOW = '【资料正文】本要求里列出的文件，其正文�
 
 const redoLines = ({ _revisionNote, prevResultText, prevArtifacts = [] }: TeamAssignment): string =>
   lines(
-    '【修改要求】本次是对上一版成果的返工：严格在上一版的基础上修改，保持其风格、结构和格式，不得推倒重来。',
+    prevResultText || prevArtifacts.length > 0
+      ? '【修改要求】本次是对上一版成果的返工：严格在上一版的基础上修改，保持其风格、结构和格式，不得推倒重来。'
+      : '【补充要求】你还没有交出成果，用户就补充了要求：请把原任务和下面的意见一起完成，缺一不可。',
     labelled('【具体修改意见（必须逐条落实）】', _revisionNote),
     labelled(
       '【上一版文字成果（过长时只列开头，全文见上一版产出文件或此前各轮的执行结果）】\n',

@@ -38,7 +38,9 @@ export async function readAdjustment(
   if (cut) throw new Error(UNFINISHED_REPLY)
   const isDoubtful = !reply
   const isStop = !isFromAnother && isStopFor(reply, said)
-  const read = <Word extends string>(choice: Choice<Word>) => clearChoice(reply, choice, ask, { isDoubtful })
+  // "acknowledge" may only say that the message was received, and its wish would be lost.
+  const isMeant = (word: string) => word !== 'acknowledge'
+  const read = <Word extends string>(choice: Choice<Word>) => clearChoice(reply, choice, ask, { isDoubtful, isMeant })
   const meant = isFromAnother ? await read(IS_FOR_TASK) : undefined
   const isRefused = meant?.isUnclear === true || meant?.word === 'no'
   const action = isRefused ? undefined : isStop ? 'stop' : (await read(ACTION)).word

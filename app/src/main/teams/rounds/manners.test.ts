@@ -156,6 +156,7 @@ test('a correction reaches who is at work in each manner, and nobody is said to 
     ['refuses', [REFUSAL]],
     ['names no action', json({ summary: '已通知甲改用万元' })],
     ['gives the example', json({ ...fields, action: 'acknowledge|adjust|question', correction: '无' })],
+    ['only confirms that it has heard it', json({ action: 'acknowledge', summary: '收到' })],
   ]
   const team = await teamAtWork({ plan: planOf('甲') }, { maxRevisions: 5 })
   for (const [manner, reply] of [...manners(fields, { action: 'question' }), ...unclear]) {
@@ -177,7 +178,7 @@ test('a correction reaches who is at work in each manner, and nobody is said to 
   const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
   const before = team.askedOf('甲').length
   team.answers.甲 = () => isReleased.then(() => ['写下的正文'])
-  team.answers.adjust = json({ action: 'acknowledge', summary: '已通知乙' })
+  Object.assign(team.answers, { adjust: json({ action: 'acknowledge', summary: '已通知乙' }), again: ['acknowledge'] })
   await team.say(GOAL, { forceNew: true })
   await team.hasAsked('甲', before + 1)
   await team.say('辛苦了')
