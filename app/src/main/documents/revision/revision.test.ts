@@ -873,6 +873,17 @@ test('a picture that an answer names comes into the document, and one that does 
   expect(next.value.unplaced).toEqual(['![钥匙](没有.png)'])
 })
 
+test.each([
+  '## Layout\n\n- a counter of 4 m\n- a table',
+  '## 布置\n\n设两处堆场。',
+  '## 放假时间\n\n周二放假。\n\n行政部',
+])('a new chapter parts no heading from its short text: %j', text => {
+  const added = '## Costs\n\nThe stand costs £7,200 and its furniture £1,450.'
+  const [end = ''] = /\n\n行政部$/.exec(text) ?? []
+  const { content } = changedText(text, added, { words: 'Add the costs', places: [] })
+  expect(content).toBe(`${text.slice(0, text.length - end.length)}\n\n${added}${end}`)
+})
+
 test('whoever writes the next chapter and repeats the text doubles no picture, and what follows one looks like text', async () => {
   const folder = scratchDir()
   const file = join(folder, '方案.docx')

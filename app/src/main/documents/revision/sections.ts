@@ -41,10 +41,17 @@ export function sectionsIn(lines: readonly Line[], spoken: readonly Spoken[]): S
 
 /** Before the names and dates that letters and notices end with. */
 export function endOfText(lines: readonly Line[]): number {
-  const isText = ({ text, cells, level }: Line) =>
-    cells !== undefined || level > 0 || text.length > 24 || (text.length > 8 && /[。；;！!.]$/.test(text.trim()))
+  const isSentence = ({ text }: Line) => /[。；;！!.]$/.test(text.trim())
+  const isText = (line: Line) =>
+    (line.cells ?? line.number) !== undefined ||
+    line.level > 0 ||
+    line.text.length > 24 ||
+    (line.text.length > 8 && isSentence(line))
   const last = lines.findLastIndex(isText)
-  return last < 0 ? lines.length - 1 : last
+  if (last >= 0 && lines[last]!.level === 0) return last
+  // Nobody signs below a heading: what stands there is its text, however short.
+  const end = lines.findLastIndex(isSentence)
+  return end > last ? end : lines.length - 1
 }
 
 export const isChapter = ({ number, words }: Spoken): boolean => /^第\d+[章篇编]/.test(number) && words.length <= 40
