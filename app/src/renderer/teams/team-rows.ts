@@ -36,7 +36,7 @@ function teamRow(team: TeamSummary): Markup {
         <span class="badge ${look}">${standing}</span>
       </div>
       <p class="card-text">👑 项目经理：${clippedName(pmName || '—')}｜👥 主业务Agent ${memberCount} 个｜并发 ${policy.maxParallel}${policy.inspect === false && '｜巡检关'}</p>
-      ${lastRound && html`<p class="card-text">最近一轮：${verbatim(lastRound.summary)}（${isUnderWay ? '进行中' : standingOf(lastRound.status)[1]}）</p>`}
+      ${lastRound && html`<p class="card-text">最近一轮：${verbatim(lastRound.summary.split('\n', 1)[0]!)}（${isUnderWay ? '进行中' : standingOf(lastRound.status)[1]}）</p>`}
       <div class="row">
         ${button('enter', '进入群聊', 'small main')}
         ${button('edit', '编辑', 'small')}
