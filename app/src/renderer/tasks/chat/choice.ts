@@ -1,7 +1,7 @@
 /** What the toolbar says about how the next task runs. */
 import type { AgentRecord } from '../../../shared/agents'
-import type { StartTaskParams } from '../../../shared/tasks'
-import { $, callPage, state, toast } from '../../common'
+import type { MainDocumentRef, StartTaskParams } from '../../../shared/tasks'
+import { $, API, callPage, state, toast } from '../../common'
 import { basesOf } from '../searched-bases'
 
 type Choice = Omit<StartTaskParams, 'message' | 'continueTaskId'>
@@ -45,15 +45,22 @@ async function modelByHand(): Promise<Choice | null> {
 }
 
 /** Steps that follow each other work on one document. */
-function onMainFile(steps: Choice): Choice | null {
-  if (!state.mainFile) {
+async function onMainFile(steps: Choice): Promise<Choice | null> {
+  const document = state.mainFile ?? (await continuedDocument())
+  if (!document) {
     return refuse(
       '多Agent 任务必须先设置【主载体文件】：请点击工具栏「主载体文件」按钮选择（由第一步生成新文件 或 选择已有文件）',
       6000,
     )
   }
-  const { mode, name, path } = state.mainFile
+  const { mode, name, path } = document
   return { ...steps, mainFile: mode === 'generate' ? { mode, name } : { mode, name, path } }
+}
+
+/** After a start none is chosen, but a task that goes on has one. */
+async function continuedDocument(): Promise<MainDocumentRef | undefined> {
+  const task = state.contTaskId ? await API.taskGet(state.contTaskId) : undefined
+  return task?.ok && task.value.mainFile ? { ...task.value.mainFile, mode: 'existing' } : undefined
 }
 
 /** Who works on a task, step by step. Nobody stands for a step without an agent. */

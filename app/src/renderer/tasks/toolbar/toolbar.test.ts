@@ -56,6 +56,22 @@ async function openToolbar(answers = {}) {
 
 const chips = ['#mode-chip', '#agent-chip', '#model-chip']
 
+test('a task of several agents goes on in its own document', async () => {
+  const task = { ...summaryOf('t'), status: 'done', steps: [] }
+  const mainFile = { mode: 'generate', name: '标书.docx', path: '/a/标书.docx' }
+  const { page, started, send } = await openToolbar({
+    taskList: () => [task],
+    taskGet: () => ({ ...task, mainFile }),
+  })
+  await page.getByRole('button', { name: '续接修改' }).click()
+  await page.click('[data-mode=multi]')
+  await page.selectOption('#tb-agent-multi', ['1'])
+  await send()
+  await expect
+    .poll(() => started.at(-1))
+    .toMatchObject({ continueTaskId: 't', mainFile: { ...mainFile, mode: 'existing' } })
+})
+
 test('each mode sends what it shows', async () => {
   const { page, started, send, toast } = await openToolbar()
   const shown = async () => [
