@@ -11,7 +11,7 @@ import { documentIn } from '../answered-text'
 import { ALIKE } from './alignment'
 import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
-import { type Line, likeness, spokenOf, withoutNumber } from './lines'
+import { type Line, likeness, saysTheSame, spokenOf, withoutNumber } from './lines'
 import { hasAskedPassages, passagesIn } from './passage-forms'
 import { isMadeOfPassages, planOfPassages } from './passages'
 import { planOf } from './plan'
@@ -33,8 +33,10 @@ export type { Wanted } from './wish'
 /** `wish` is what the user wants changed. */
 function changedBody(body: Body, written: readonly NewLine[], wish: Wanted): Changed {
   const lines = linesOf(body)
-  const version = withTitlesApart(written, lines)
-  return withChanges(body, version, planOf(lines, version, new Wish(wish, lines)))
+  const wanted = new Wish(wish, lines)
+  const { version, isRetold } = wanted.isNew ? { version: written } : withTitlesApart(written, lines)
+  const plan = planOf(lines, version, wanted)
+  return withChanges(body, version, isRetold ? { ...plan, isRetold } : plan)
 }
 
 /** The same of a file that was written for the document. It may hold what models say around a text, or pairs of passages. */
@@ -79,15 +81,21 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
 /** Below one title. */
 const MOST_PARAGRAPHS = 20
 
-/** "第二条 付款：甲方在45天内付款。" is a title and a paragraph below it, where these are two lines of the text. */
-function withTitlesApart(version: readonly NewLine[], old: readonly Line[]): NewLine[] {
+/**
+ * "第二条 付款：甲方在45天内付款。" is a title and a paragraph below it, where these are two lines of the text. A summary may
+ * say the same beside that title, or below a new heading.
+ */
+function withTitlesApart(version: readonly NewLine[], old: readonly Line[]) {
   const bare = (text: string) => withoutNumber(text).replace(/\s/g, '')
-  const partsOf = ({ text, cells }: Line) => (cells ? [] : (/^([^：:]{2,40})[：:](.+)$/.exec(text) ?? []).slice(1))
-  const labels = new Set(old.map(line => bare(partsOf(line)[0] ?? '')))
+  const partsOf = ({ text, cells, level }: Line) =>
+    cells || level > 0 ? [] : (/^([^：:]{2,40})[：:]\s*(\S.*)$/.exec(text) ?? []).slice(1)
+  const labels = new Set([...old.map(line => bare(partsOf(line)[0] ?? '')), ...version.map(({ text }) => bare(text))])
   const places = new Map(old.map(({ text }, at) => [bare(text), at]))
-  return version.flatMap(line => {
+  let [isNew, isRetold] = [false, false]
+  const apart = version.flatMap((line): NewLine | NewLine[] => {
+    if (line.level > 0) isNew = !places.has(bare(line.text))
     const [title = '', text = ''] = partsOf(line)
-    const at = labels.has(bare(title)) ? undefined : places.get(bare(title))
+    const at = isNew || labels.has(bare(title)) ? undefined : places.get(bare(title))
     if (at === undefined) return line
     const { level } = old[at]!
     const paragraph = { text, level: 0 }
@@ -95,9 +103,13 @@ function withTitlesApart(version: readonly NewLine[], old: readonly Line[]): New
     const end = below.findIndex(own => own.level > 0)
     const own = end < 0 ? below : below.slice(0, end)
     const place = own.findIndex(each => likeness(spokenOf(each), spokenOf(paragraph)) >= ALIKE)
+    if (place < 0) return line
+    isRetold ||= saysTheSame(spokenOf(own[place]!), spokenOf(paragraph))
     // Others may stand between them.
-    return place < 0 ? line : place > 0 ? paragraph : [{ text: title, level }, paragraph]
+    return place > 0 ? paragraph : [{ text: title, level }, paragraph]
   })
+  // Whoever repeats the whole text has lines of it, too.
+  return { version: apart, isRetold: isRetold && !version.some(({ text }) => places.has(bare(text))) }
 }
 
 /** Where Word counts the chapters alone, "5 费用" is one more of them if all in the version go on counting. */

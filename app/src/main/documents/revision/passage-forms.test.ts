@@ -46,6 +46,17 @@ test('a title and its paragraph in one line of an answer are two of the text, bu
   expect(content).toBe(text.replace('30', '45').replace('2次', '3次').replace('交货地点', '交货地点：滨江路18号'))
 })
 
+test('a summary that names the titles with their paragraphs divides no line of it', () => {
+  const [title, rest] = ['# 月报', '\n\n## 安全\n\n没有事故。\n\n## 质量\n\n抽检合格率98%。\n']
+  const summary = '安全：没有事故。\n\n质量：合格率98%。'
+  const text = title + rest
+  for (const version of [`${title}\n\n${summary}${rest}`, `${text}\n## 小结\n\n${summary}\n`])
+    expect(changedText(text, version, '加一段小结').content).toBe(version)
+  expect(changedText(text, `## 小结\n\n${summary}`, '最后加一段小结').content).toBe(`${text}\n## 小结\n\n${summary}\n`)
+  // Without a heading, only its author knows.
+  expect(changedText(text, summary, '最后加一段小结').isRetold).toBe(true)
+})
+
 test('a new clause at the end of a passage is no title of the next one', () => {
   const more = `${LATER}\n\n第三条 双方保密。`
   const answer = `第二条后面加一条，第三条改比例：\n【原文】${PAYMENT}\n【改为】${more}\n【原文】${PENALTY}\n【改为】${MORE}\n【完】`
