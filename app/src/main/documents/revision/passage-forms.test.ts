@@ -1,6 +1,6 @@
 /** Each way in which models show two changes brings in both, and nothing of the way itself. */
-import { expect, test } from 'vitest'
-import { changedText } from '.'
+import { expect, test, vi } from 'vitest'
+import { changedText, withAskedLabels } from '.'
 
 const PAYMENT = '第二条 付款期限为30天。'
 const PENALTY = '第三条 违约金为1%。'
@@ -55,6 +55,17 @@ test('a summary that names the titles with their paragraphs divides no line of i
   expect(changedText(text, `## 小结\n\n${summary}`, '最后加一段小结').content).toBe(`${text}\n## 小结\n\n${summary}\n`)
   // Without a heading, only its author knows.
   expect(changedText(text, summary, '最后加一段小结').isRetold).toBe(true)
+})
+
+test.each([
+  ['电话：0571-12345678', '传真：0571-88888888'],
+  ['签订日期：2026年3月2日', '到期日：2027年3月3日'],
+  ['第一条 甲方付款。', '补充：甲方应在收到发票后付款。'],
+  ['- 苹果5斤\n+ 可选：橙子2斤', '- 牛奶2箱\n+ 可选：酸奶1箱'],
+])('nobody is asked about a new line beside its like: %s', async (text, line) => {
+  const ask = vi.fn(async () => true)
+  for (const answer of [line, `${text}\n${line}`]) expect(await withAskedLabels(answer, text, ask)).toBe(answer)
+  expect(ask).not.toHaveBeenCalled()
 })
 
 test('a new clause at the end of a passage is no title of the next one', () => {

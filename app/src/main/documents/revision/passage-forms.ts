@@ -55,6 +55,11 @@ const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[*
 
 /** In characters. Whoever writes more gives a text, and no changes. */
 const LONGEST_LIST = 20_000
+/** What a single label stands before has so much in common with a line of the text. "传真：…" is one more beside "电话：…". */
+const REWORDED = 0.6
+/** Whoever has more of them writes a form or a list. */
+const MOST_LABELS = 5
+const BARE_DIFF = /^[- ].*\n+\+/m
 
 /**
  * "Current: …" and "Updated: …" may be changes under labels of a model's own: what stands behind the first is in the text,
@@ -67,8 +72,8 @@ export async function withAskedLabels(
   areMarks: (...labels: string[]) => Promise<boolean>,
 ): Promise<string> {
   if (answer.length > LONGEST_LIST || passagesIn(answer).length > 0) return answer
-  // The signs of a diff without a fence may be those of a list.
-  if (/^[- ].*\n+\+/m.test(answer))
+  // The signs of a diff without a fence may be those of a list, as in the text.
+  if (BARE_DIFF.test(answer) && !BARE_DIFF.test(text))
     return (await areMarks('-', '+')) ? changesIn(answer.split('\n')).map(passageAsked).join('\n') : answer
   const known = bare(text)
   const isThere = (words: string) => bare(words) !== '' && known.includes(bare(words))
@@ -84,16 +89,27 @@ export async function withAskedLabels(
   for (const [at, [, label = '', old = '']] of entries.entries()) {
     const [, other = '', now = ''] = entries[at + 1] ?? []
     if (!now || other === label || !isThere(old) || isThere(label + old) || isThere(now)) continue
-    if (likeness(spokenOf({ text: old, level: 0 }), spokenOf({ text: now, level: 0 })) < ALIKE) continue
+    if (commonIn(old, now) < ALIKE) continue
     return (await areMarks(label, other)) ? without(without(answer, label, OLD), other, NOW) : answer
   }
-  const isReworded = (now: string) => !isThere(now) && isThere(now.slice(0, now.length / 3))
-  const single = entriesIn(/(?<=[：:][*_ ]{0,4})\n/g)
-  const [, alone] = single.find(([, label, now = '']) => label && !isThere(label) && isReworded(bare(now))) ?? []
-  return alone && (await areMarks(alone)) ? without(answer, alone).trim() : answer
+  const said = new Set(answer.split('\n').map(bare))
+  const others = text.split('\n').filter(line => !said.has(bare(line)))
+  const isReworded = (now: string) => {
+    const start = bare(now).slice(0, bare(now).length / 3)
+    return isThere(start) && others.some(line => bare(line).includes(start) && commonIn(line, now) >= REWORDED)
+  }
+  let left = MOST_LABELS
+  for (const [, label, now = ''] of entriesIn(/(?<=[：:][*_ ]{0,4})\n/g)) {
+    if (!label || isThere(label)) continue
+    if (!isThere(now) && isReworded(now)) return (await areMarks(label)) ? without(answer, label).trim() : answer
+    if (--left === 0) break
+  }
+  return answer
 }
 
 const bare = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
+const commonIn = (one: string, other: string): number =>
+  likeness(spokenOf({ text: one, level: 0 }), spokenOf({ text: other, level: 0 }))
 
 function labelledPassages(answer: string): Passage[] {
   const [said = ''] = answer.split(END)
