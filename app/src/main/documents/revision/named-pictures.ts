@@ -16,6 +16,8 @@ interface NamedPictures {
   changed(own: string, brought: string, change: (text: string) => string): string
 }
 
+const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '')
+
 export function picturesNamedIn(version: string, folder: string): NamedPictures {
   const pictures = new PlacedPictures(folder)
   const [shown, missing, content]: string[][] = [[], [], []]
@@ -41,8 +43,16 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
       for (const [index, line] of shown!.entries()) {
         const { source } = paragraphs[index]!
         const link = /\sr:embed="[^"]*"/.exec(source)![0]
-        // Whoever repeats the whole text names those that it has already.
-        const known = elements.find(({ name, source: own }) => name === 'w:p' && own.includes(link))
+        // Whoever repeats the text names those that it has already, behind the same line. Elsewhere one may stand again.
+        const before = lettersOf(said.slice(0, said.indexOf(line)).trimEnd().split('\n').at(-1)!)
+        const isBehindSame = (at: number) => {
+          const own = elements[at - 1]?.source ?? ''
+          const words = lettersOf(own.replace(/<[^<>]*>/g, '') || pictureIn(own))
+          return words !== '' && before !== '' && (before.endsWith(words) || words.endsWith(before))
+        }
+        const known = elements.find(
+          ({ name, source: own }, at) => name === 'w:p' && own.includes(link) && isBehindSame(at),
+        )
         const name = (known && pictureIn(known.source)) || line
         said = said.replace(line, () => name)
         places.set(escaped(name), source)

@@ -892,10 +892,11 @@ test('whoever writes the next chapter and repeats the text doubles no picture, a
     `![平面图](${writePicture(join(folder, '平面图.png'), 90)})`,
     '## 第二章 质量\n\n- 每批复检。',
     `![横道图](${writePicture(join(folder, '横道图.png'), 80)})`,
-    '## 第三章 环保\n\n车辆一律冲洗。',
+    '## 第三章 环保',
+    '车辆一律冲洗。',
   ]
   writeFileSync(file, await renderDocxFromMd(chapters.slice(0, 2).join('\n\n')))
-  for (const text of [chapters.slice(0, 4).join('\n\n'), chapters[4]!]) {
+  for (const text of [chapters.slice(0, 4).join('\n\n'), [chapters[4], chapters[1], chapters[5]].join('\n\n')]) {
     const pieces: Uint8Array[] = []
     for await (const piece of changedWordFile({ file, version: { text }, wish: { words: '每人写一章', places: [] } }))
       pieces.push(piece)
@@ -904,13 +905,13 @@ test('whoever writes the next chapter and repeats the text doubles no picture, a
   expect(paragraphsOf(file)).toEqual([
     ...['第一章 场地', '设两处堆场。', '<90>'],
     ...['第二章 质量', '• 每批复检。', '<80>'],
-    ...['第三章 环保', '车辆一律冲洗。'],
+    ...['第三章 环保', '<90>', '车辆一律冲洗。'],
   ])
   const [drawings, looks] = withDocx<[string[], (number | null)[]]>(
     file,
     "show([d.element.xpath('//wp:docPr/@id'), [p.alignment for p in d.paragraphs]])",
   )
-  expect(new Set(drawings).size).toBe(2)
+  expect(new Set(drawings).size).toBe(3)
   expect(looks.at(-1)).toBe(looks[1])
 })
 
