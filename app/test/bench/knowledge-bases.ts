@@ -131,10 +131,13 @@ function bareLoop(matrix: Float32Array, vector: Float32Array, products: Float64A
   }
 }
 
-/** The indexing thread has ended by then, and what it has handed over counts as external. */
+/**
+ * The indexing thread has ended by then, and what it has handed over counts as external. The space that the measurement
+ * itself has used goes back to the system at once: later that would hold the event loop while it is watched.
+ */
 async function memoryHeld(): Promise<number> {
   setFlagsFromString('--expose-gc')
-  await runInNewContext('gc')({ type: 'major', execution: 'async' })
+  await runInNewContext('gc')({ type: 'major', execution: 'async', flavor: 'last-resort' })
   await wait(100)
   const { heapUsed, external } = process.memoryUsage()
   return heapUsed + external

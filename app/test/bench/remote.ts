@@ -8,7 +8,8 @@ import { benchServices, medianTime } from './measuring'
 
 export async function measureRemote(): Promise<Figure[]> {
   let pieces = 1
-  await using models = await startModelServer(() => '字'.repeat(pieces))
+  // Without a breath between them, chance would say how many pieces are read at once.
+  await using models = await startModelServer(() => ({ pieces: '字'.repeat(pieces), everyMs: 1 }))
   await using services = await benchServices(models.baseURL)
   const { remote, settings, finish } = services
   const relay = new WebSocketServer({ host: '127.0.0.1', port: 0 })
@@ -36,7 +37,7 @@ export async function measureRemote(): Promise<Figure[]> {
   const echoed = await medianTime(201, () => ask(bare))
   echo.terminate()
 
-  pieces = 1000
+  pieces = 500
   const processorTime = async () => {
     const before = process.cpuUsage()
     await many(20)
@@ -45,7 +46,7 @@ export async function measureRemote(): Promise<Figure[]> {
   }
   const times = { off: [] as number[], online: [] as number[] }
   const sides = ['off', 'online'] as const
-  for (let run = 0; run < 10; run++) {
+  for (let run = 0; run < 20; run++) {
     // Each comes first as often as the other: the more tasks there are, the more the next ones cost.
     for (const side of run % 2 === 0 ? sides : sides.toReversed()) {
       remote.stop()
