@@ -9,9 +9,9 @@
  */
 import { documentIn } from '../answered-text'
 import { ALIKE } from './alignment'
-import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
+import { type Body, type Changed, type NewLine, type Plan, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
-import { type Line, likeness, saysTheSame, spokenOf, withoutNumber } from './lines'
+import { type Line, likeness, numberAt, saysTheSame, spokenOf, withoutNumber } from './lines'
 import { hasAskedPassages, passagesIn } from './passage-forms'
 import { isMadeOfPassages, planOfPassages } from './passages'
 import { planOf } from './plan'
@@ -36,7 +36,17 @@ function changedBody(body: Body, written: readonly NewLine[], wish: Wanted): Cha
   const wanted = new Wish(wish, lines)
   const { version, isRetold } = wanted.isNew ? { version: written } : withTitlesApart(written, lines)
   const plan = planOf(lines, version, wanted)
-  return withChanges(body, version, isRetold ? { ...plan, isRetold } : plan)
+  return withChanges(body, withOwnNumber(version, lines, plan), isRetold ? { ...plan, isRetold } : plan)
+}
+
+/** Whoever answers one clause alone often leaves out its number, which stays. */
+function withOwnNumber(version: readonly NewLine[], old: readonly Line[], { reworded }: Plan): readonly NewLine[] {
+  const [clause] = version
+  const [own] = reworded.keys()
+  if (!clause || version.length > 1 || own === undefined || numberAt(clause.text).number) return version
+  const { label, number } = numberAt(old[own]!.text)
+  const isReworded = !saysTheSame(spokenOf({ text: withoutNumber(old[own]!.text), level: 0 }), spokenOf(clause))
+  return number && isReworded ? [{ text: label + clause.text, level: clause.level }] : version
 }
 
 /** The same of a file that was written for the document. It may hold what models say around a text, or pairs of passages. */

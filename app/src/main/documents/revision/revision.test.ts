@@ -967,6 +967,16 @@ test('a clause with another figure takes the place of the old one, though more i
   expect(content).toBe(text.replace('8000', '9000'))
 })
 
+test.each([
+  ['乙方应在三十日内交货。', '第二条 乙方应在三十日内交货。'],
+  ['第二条 乙方应在三十日内交货。', '第二条 乙方应在三十日内交货。'],
+  ['乙方应在15日内交货。', '乙方应在15日内交货。'],
+])('a clause that is answered alone keeps its number, unless nothing else is to change: %s', (answer, now) => {
+  const text = '第一条 标的为水泵。\n\n第二条 乙方应在15日内交货。\n\n第三条 甲方验收后付款。\n'
+  const { content } = changedText(text, answer, '第二条改一下')
+  expect(content).toBe(text.replace('第二条 乙方应在15日内交货。', now))
+})
+
 const MINUTES = '会议纪要\n\n日期：3月5日\n\n参会人：张三、李四\n\n讨论了春季招聘。\n'
 
 test.each([
