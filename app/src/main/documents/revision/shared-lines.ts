@@ -33,6 +33,17 @@ export function holdsVersionOf(text: string, other: string): boolean {
   return spokenLines(other).includes(title) && shareOfLines(text, other) >= 0.5
 }
 
+/** In characters. */
+const BEGINNING = 20_000
+/** A letter that tells the same facts has less. */
+const POLISHED = 0.55
+
+/** Whether a text is another one in other words: whoever goes over a short one may leave no line as it was. */
+export function isRewordingOf(text: string, other: string): boolean {
+  const beginningOf = (whole: string) => spokenOf({ text: whole.slice(0, BEGINNING), level: 0 })
+  return likeness(beginningOf(text), beginningOf(other)) >= POLISHED
+}
+
 const REWORDED = 0.6
 
 /** Whether a line is one of a text, perhaps in other words. */

@@ -5,7 +5,7 @@
  */
 import { isLost } from '../../documents/compared-versions'
 import { withoutPictures } from '../../documents/markdown-blocks'
-import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
+import { holdsVersionOf, isRewordingOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import type { Chapter, Work } from './works'
 
@@ -81,9 +81,10 @@ function authorsBefore({ assignments }: TeamRound, { dependsOn }: TeamAssignment
 /** Chapters that were written after one form, as for two buildings, share most of their lines, but not their titles. */
 function isMadeOf({ assignment, chapter }: Part, [first, ...rest]: readonly Chapter[]): boolean {
   if (!first) return false
-  const share = shareOfLines(textOf([first, ...rest]), chapter.text)
+  const text = textOf([first, ...rest])
+  const share = shareOfLines(text, chapter.text)
   // A letter that is written from collected facts isn't another version of these.
-  if (assignment.makes === 'whole') return share > 0
+  if (assignment.makes === 'whole') return share > 0 || isRewordingOf(text, chapter.text)
   return rest.length === 0 ? holdsVersionOf(first.text, chapter.text) : share > 0.5
 }
 

@@ -127,15 +127,19 @@ test.each<[string, Record<string, Answer>, number, number]>([
   if (what.includes('reviewer')) expect(team.chat()).toContain('丁 的审核意见：\n第二章缺少图例说明')
 })
 
-test('a letter that somebody writes from collected facts isn’t worked into these, line by line', async () => {
-  const [facts, letter] = [
-    '## 展会数据\n\n去年到场4350人。',
-    '# 邀请函\n\n尊敬的客户：\n\n诚邀您光临B12展位。\n\n海港工具',
-  ]
+test.each([
+  ['a letter that is written from collected facts comes to these', '## 展会数据\n\n去年到场4350人。', true],
+  [
+    'a text that somebody has gone over takes the place of the first one',
+    '# 邀请函\n\n尊敬的客户朋友：\n\n邀请您参观B12展位。\n\n海港工具公司',
+    false,
+  ],
+])('%s', async (_what, first, isOther) => {
+  const letter = '# 展会邀请函\n\n尊敬的客户：\n\n诚邀您光临B12展位。\n\n海港工具'
   const plan = planOf('甲 乙<甲', {}, { 乙: { task: '写邀请函', makes: 'whole', deliverables: ['邀请函.md'] } })
-  const team = await teamAtWork({ plan, 甲: saves('甲.md', facts!), 乙: saves('邀请函.md', letter!) })
+  const team = await teamAtWork({ plan, 甲: saves('甲.md', first), 乙: saves('邀请函.md', letter) })
   const { finalFile } = await team.run('写一封展会邀请函')
-  expect(readFileSync(finalFile!, 'utf8').trim()).toBe(`${facts}\n\n${letter}`)
+  expect(readFileSync(finalFile!, 'utf8').trim()).toBe(isOther ? `${first}\n\n${letter}` : letter)
 })
 
 test.each(['甲 乙 丙', '甲 乙<甲 丙<甲乙'])(
