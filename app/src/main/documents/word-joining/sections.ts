@@ -21,14 +21,19 @@ export function bodyIn(content: string): Body {
   return isLast ? { content: settled.slice(0, start), lastSection: last } : { content: settled, lastSection: '' }
 }
 
+/** As Word names the styles of headings in English and in Chinese. */
+const CHAPTER = /<w:pStyle w:val="(?:Heading ?)?\d/i
+
 /** Many write the whole document's title above that of their own chapter. */
 function withoutTitleOf(first: string, content: string): string {
   const [title = '', next = ''] = content.split('</w:p>', 2)
   const said = (paragraph: string) => paragraph.replace(/<[^<>]*>/g, '').trim()
   const isTitle = said(title) !== '' && said(title) === said(first.split('</w:p>', 1)[0]!)
   const isPlain = isTitle && !/<(?:w:(?:drawing|pict|object|sectPr|tbl|comment)|mc:)/.test(title)
-  const areStyled = [title, next].every(paragraph => paragraph.includes('<w:pStyle'))
-  return isPlain && areStyled ? content.slice(title.length + '</w:p>'.length) : content
+  // Below that of a document of its own, such as the next contract, stands its text.
+  return isPlain && title.includes('<w:pStyle') && CHAPTER.test(next)
+    ? content.slice(title.length + '</w:p>'.length)
+    : content
 }
 
 /** The other's pages follow on a new one. */

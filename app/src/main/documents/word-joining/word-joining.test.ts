@@ -100,3 +100,14 @@ test('a chapter that comes again has its picture once, and its pages end where t
   const count = `show([len(d.element.body.xpath('.//a:blip')), len(d.sections), sum(p.text == '末段' for p in d.paragraphs)])`
   expect(withDocx(again, count)).toEqual([2, 2, 2])
 })
+
+test('contracts of one name keep their titles, also where their text has a style', async () => {
+  const folder = scratchDir()
+  const files = [...'甲乙'].map(name => join(folder, `${name}.docx`))
+  const lines = "d.add_heading('劳动合同', 1); d.add_paragraph('员工：' + args[0], 'Body Text'); d.save(args[1])"
+  for (const [place, file] of files.entries()) withDocx(null, lines, '甲乙'[place]!, file)
+  const out = join(folder, '全.docx')
+  await joinWordFiles(files, out)
+  const text = await readDocumentText('docx-body', out)
+  expect(text.split('\n').filter(Boolean)).toEqual(['劳动合同', '员工：甲', '劳动合同', '员工：乙'])
+})
