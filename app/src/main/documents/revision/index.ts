@@ -43,8 +43,10 @@ function changedBody(body: Body, written: readonly NewLine[], wish: Wanted): Cha
 function withOwnNumber(version: readonly NewLine[], old: readonly Line[], { reworded }: Plan): readonly NewLine[] {
   const [clause] = version
   const [own] = reworded.keys()
-  if (!clause || version.length > 1 || own === undefined || numberAt(clause.text).number) return version
+  if (!clause || clause.cells || version.length > 1 || own === undefined) return version
   const { label, number } = numberAt(old[own]!.text)
+  // "加急：第二条 …" has it, too.
+  if (numberAt(clause.text).number || clause.text.includes(label.trim())) return version
   const isReworded = !saysTheSame(spokenOf({ text: withoutNumber(old[own]!.text), level: 0 }), spokenOf(clause))
   return number && isReworded ? [{ text: label + clause.text, level: clause.level }] : version
 }
