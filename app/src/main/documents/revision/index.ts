@@ -48,7 +48,9 @@ function withOwnNumber(version: readonly NewLine[], old: readonly Line[], { rewo
   // "加急：第二条 …" has it, too.
   if (numberAt(clause.text).number || clause.text.includes(label.trim())) return version
   const isReworded = !saysTheSame(spokenOf({ text: withoutNumber(old[own]!.text), level: 0 }), spokenOf(clause))
-  return number && isReworded ? [{ text: label + clause.text, level: clause.level }] : version
+  // "加急：第二条 …" has it further on.
+  const isLeftOut = number !== '' && !clause.text.includes(label.trim())
+  return isLeftOut && isReworded ? [{ text: label + clause.text, level: clause.level }] : version
 }
 
 /** The same of a file that was written for the document. It may hold what models say around a text, or pairs of passages. */
