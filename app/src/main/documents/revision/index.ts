@@ -44,13 +44,12 @@ function withOwnNumber(version: readonly NewLine[], old: readonly Line[], { rewo
   const [clause] = version
   const [own] = reworded.keys()
   if (!clause || clause.cells || version.length > 1 || own === undefined) return version
-  const { label, number } = numberAt(old[own]!.text)
-  // "加急：第二条 …" has it, too.
+  const { label } = numberAt(old[own]!.text)
+  // "加急：第二条 …" has it further on, and what a line begins with may be an amount: "2.5 kg", "1.5米".
+  if (/^\d/.test(clause.text) || /\d$/.test(label)) return version
   if (numberAt(clause.text).number || clause.text.includes(label.trim())) return version
   const isReworded = !saysTheSame(spokenOf({ text: withoutNumber(old[own]!.text), level: 0 }), spokenOf(clause))
-  // "加急：第二条 …" has it further on.
-  const isLeftOut = number !== '' && !clause.text.includes(label.trim())
-  return isLeftOut && isReworded ? [{ text: label + clause.text, level: clause.level }] : version
+  return isReworded ? [{ text: label + clause.text, level: clause.level }] : version
 }
 
 /** The same of a file that was written for the document. It may hold what models say around a text, or pairs of passages. */

@@ -977,6 +977,13 @@ test.each([
   expect(content).toBe(text.replace('第二条 乙方应在15日内交货。', now))
 })
 
+test.each([
+  ['2.5 kg of flour', '3 kg of flour'],
+  ['1.5米以下的管路不检查。', '两米以下的管路不检查。'],
+])('an amount at the beginning of a line is no number of it: %s', (line, now) => {
+  expect(changedText(`清单\n\n${line}\n`, now, '改一下').content).toBe(`清单\n\n${now}\n`)
+})
+
 const MINUTES = '会议纪要\n\n日期：3月5日\n\n参会人：张三、李四\n\n讨论了春季招聘。\n'
 
 test.each([
