@@ -104,18 +104,23 @@ function withTitlesApart(version: readonly NewLine[], old: readonly Line[]) {
     cells || level > 0 ? [] : (/^([^：:]{2,40})[：:]\s*(\S.*)$/.exec(text) ?? []).slice(1)
   const labels = new Set([...old.map(line => bare(partsOf(line)[0] ?? '')), ...version.map(({ text }) => bare(text))])
   const places = new Map(old.map(({ text }, at) => [bare(text), at]))
-  let [isNew, isRetold] = [false, false]
+  // Where the version is in the text. Below a new heading, or behind a later clause, none of these titles follow.
+  let last = -1
+  let isRetold = false
   const apart = version.flatMap((line): NewLine | NewLine[] => {
-    if (line.level > 0) isNew = !places.has(bare(line.text))
+    const known = places.get(bare(line.text))
+    if (known !== undefined || line.level > 0) last = known ?? old.length
     const [title = '', text = ''] = partsOf(line)
-    const at = isNew || labels.has(bare(title)) ? undefined : places.get(bare(title))
-    if (at === undefined) return line
+    const at = labels.has(bare(title)) ? undefined : places.get(bare(title))
+    if (at === undefined || at < last) return line
     const { level } = old[at]!
     const paragraph = { text, level: 0 }
     const below = old.slice(at + 1, at + 1 + (level > 0 ? MOST_PARAGRAPHS : 1))
     const end = below.findIndex(own => own.level > 0)
     const own = end < 0 ? below : below.slice(0, end)
-    const place = own.findIndex(each => likeness(spokenOf(each), spokenOf(paragraph)) >= ALIKE)
+    const isMeant = (each: Line) =>
+      !labels.has(bare(each.text)) && likeness(spokenOf(each), spokenOf(paragraph)) >= ALIKE
+    const place = own.findIndex(isMeant)
     if (place < 0) return line
     isRetold ||= saysTheSame(spokenOf(own[place]!), spokenOf(paragraph))
     // Others may stand between them.

@@ -53,6 +53,8 @@ test('a summary that names the titles with their paragraphs divides no line of i
   for (const version of [`${title}\n\n${summary}${rest}`, `${text}\n## 小结\n\n${summary}\n`])
     expect(changedText(text, version, '加一段小结').content).toBe(version)
   expect(changedText(text, `## 小结\n\n${summary}`, '最后加一段小结').content).toBe(`${text}\n## 小结\n\n${summary}\n`)
+  const more = '## 质量\n\n抽检合格率98%。\n\n安全：没有发生事故。'
+  expect(changedText(text, more, '质量里加一句安全').content).toBe(`${title}${rest}\n安全：没有发生事故。\n`)
   // Without a heading, only its author knows.
   expect(changedText(text, summary, '最后加一段小结').isRetold).toBe(true)
 })
