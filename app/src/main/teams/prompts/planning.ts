@@ -214,7 +214,8 @@ export const adjustmentRequest = (message: string, statusLines: string, about?: 
     about && labelled('【正在等用户回答的问题】', about.openQuestions.join('；')),
     about && labelled('【正在等用户确认的计划】', about.plan),
     `【当前执行状态】\n${statusLines}`,
-    '请判断是否需要调整某些主业务Agent的方向或内容。只是询问进展或情况、没有提出要求时，action 填 question，并在 summary 里回答。',
+    '请判断是否需要调整某些主业务Agent的方向或内容。只是询问进展或情况、没有提出要求时，action 填 question，并在 summary 里回答。' +
+      '只有感谢、寒暄这样不涉及工作的话，才填 acknowledge。',
     !about?.isFromAnother && STOP_IS_AN_ANSWER,
     `返回 JSON：{${about?.isFromAnother ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
       '"correction": "给这些成员的修改指令（action 为 adjust 时必填）", ' +
