@@ -98,7 +98,7 @@ export async function changeDocument(
 ): Promise<StepNote[] | undefined> {
   try {
     await using first = await changedCopy(path, change, limitsFor(step))
-    if (asked && first.isRetold && (await isSummary(asked, basename(path), await textIn(change))))
+    if (asked && first.isRetold && (await isSummary(asideOf(asked), basename(path), await textIn(change))))
       return changeDocument(place, step, path, { ...change, isMeant, wish: forMore(place.wish) })
     if (!(await isMeant(first))) return undefined
     const isLess = asked && first.kept.length > 0 && (await isToGo(asideOf(asked), basename(path), first.kept))

@@ -75,9 +75,9 @@ export const isFileWanted = async (asked: Asked, answer: string): Promise<boolea
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
 
 /** Of a text that says again what a document says. */
-export const isSummary = (asked: Asked, name: string, text: string): Promise<boolean> =>
+export const isSummary = (ask: AskAside, name: string, text: string): Promise<boolean> =>
   says(
-    asideOf(asked),
+    ask,
     '你只判断一段文字是不是新加的内容。',
     text,
     `这段文字重复了《${name}》里的话。是不是要把它作为新的一段（例如小结）整个加进去，让这些话出现两次？`,

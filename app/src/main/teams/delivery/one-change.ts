@@ -7,7 +7,7 @@ import { lossOf, originOf } from '../../documents/compared-versions'
 import { isDocx } from '../../documents/file-kinds'
 import { picturesIn } from '../../documents/picture-count'
 import type { Changed, Wanted } from '../../documents/revision'
-import { type AskAside, isToGo, withOurLabels } from '../../tasks/files/what-is-meant'
+import { type AskAside, isSummary, isToGo, withOurLabels } from '../../tasks/files/what-is-meant'
 import type { TeamAssignment, TeamRound } from '../round'
 import { markdownFor, versionOf } from './document'
 import { isSameContent } from './earlier-version'
@@ -20,6 +20,7 @@ type Outcome = Omit<Changed, 'content'>
 interface Wish {
   words: string
   places?: string[]
+  isNew?: true
 }
 
 export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partial<TeamAssignment> = {}): Wish => ({
@@ -27,7 +28,7 @@ export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partia
   ...(changes && { places: changes }),
 })
 
-/** `ask` is for what a version lacks, and for labels that it may show its changes under. */
+/** `ask` is for what a version lacks or repeats, and for labels that it may show its changes under. */
 export async function bringIn(
   path: string,
   document: Chapter,
@@ -44,6 +45,8 @@ export async function bringIn(
   if (origin === 'same') return { changes: 0, unplaced: [], kept: [], known: 1 }
   const wanted = await withBefore(wish, path, earlier)
   await using first = await changedCopy(path, { version, wish: wanted })
+  if (first.isRetold && (await isSummary(ask, basename(path), text)))
+    return bringIn(path, document, { words: wish.words, places: [], isNew: true }, earlier)
   const isLess = first.kept.length > 0 && (await isToGo(ask, basename(path), first.kept))
   await using less = isLess ? await changedCopy(path, { version, wish: { ...wanted, isAll: true } }) : null
   // A text that was written anew finds no place line by line. It takes the whole one, unless a colleague has changed that.

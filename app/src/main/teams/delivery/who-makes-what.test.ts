@@ -193,6 +193,19 @@ test.each<[answer: Answer, isLabel: string, clause: string]>([
   expect(paragraphsOf(finalFile!)).toEqual(lines.with(2, clause))
 })
 
+test('a summary that repeats clauses of a contract comes to that, and takes the place of none', async () => {
+  const summary = ['交货要点', '采购水泵十台。', '总价4200元。']
+  const team = await teamAtWork({
+    plan: planOf('甲', { changedAttachment: '合同.docx' }),
+    甲: handsIn(summary.join('\n\n')),
+    summary: ['yes'],
+  })
+  const lines = ['采购合同', '第一条 采购水泵十台。', '第二条 六十日内交货。', '第三条 总价4200元。']
+  const path = writeDocx(join(team.folder, '合同.docx'), lines)
+  const { finalFile } = await team.run('最后附上要点', { attachments: [{ path, name: '合同.docx' }] })
+  expect(paragraphsOf(finalFile!)).toEqual([...lines, ...summary])
+})
+
 test('whose change was stopped, an attached document is gone on with, and not the report before it', async () => {
   const team = await teamAtWork({ plan: planOf('甲') })
   const report = await team.run('写一份周报')
