@@ -282,7 +282,10 @@ async function changeSeveral(
   documents: readonly KnownDocument[],
   answer: string,
 ): Promise<StepNote[]> {
-  const passages = passagesIn(answer)
+  // Each contract's pairs may stand below its name.
+  const isName = (line: string) => line.trim() !== '' && documents.some(document => withoutName(document, line) === '')
+  const lines = answer.split('\n').filter(line => !isName(line))
+  const passages = passagesIn(lines.join('\n'))
   const places = passages.map(({ old }) => documents.filter(document => holdsPassage(document, old)))
   const isPlain = passages.length > 0 && places.every(found => found.length < 2)
   const parts: { document: KnownDocument; text: string | undefined }[] = []

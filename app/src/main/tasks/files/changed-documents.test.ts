@@ -413,6 +413,7 @@ test.each([
   ],
   ['whole', `以下是修改后的合同：\n\n## 宏达.md\n${termsOf('宏达', 45)}\n## 彩云.md\n${termsOf('彩云', 45)}`],
   ['pairs', termPairs],
+  ['pairs below their names', `宏达：\n${termPairs.replace('\n', '\n\n**彩云.md**\n')}`],
   ['pairs in marks that name no file', `【交付】\n${termPairs}\n【完】`],
 ])('one answer changes two contracts: %s', async (_form, answer) => {
   const script = ({ body: { messages } }: ModelRequest): Reply => {
