@@ -33,13 +33,14 @@ function markdownRows(text: string): string[][] | undefined {
 }
 
 const BAR = /^\s*\|/
-const WORKBOOK = /xls|excel|csv|spreadsheet/i
+const WORKBOOK = /\.(?:xls\w?|csv)$/i
+const WORKBOOK_WANTED = /xls|excel|csv|spreadsheet/i
 
 /** Whether a text is to be a table that Excel opens, by the name that it was promised under, or else by the user's wish. */
 export const isForExcel = (name: string, wish: string, text: string): boolean =>
   WORKBOOK.test(name)
     ? text.split('\n').some(line => BAR.test(line)) || text.split('\n').every(line => /[,\t]/.test(line))
-    : !/\.\w+$/.test(name) && WORKBOOK.test(wish) && BAR.test(text)
+    : !/\.\w+$/.test(name) && WORKBOOK_WANTED.test(name + wish) && BAR.test(text)
 
 /** Records have their names as a head. */
 function rowsOf(list: unknown[]): string {

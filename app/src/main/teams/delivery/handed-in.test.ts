@@ -313,6 +313,13 @@ test('who promises slides and can only write their text hasn’t delivered them,
   expect(team.askedOf('merge')[0]!.text).toContain('甲 没有交出文件：汇报.pptx')
 })
 
+test('a manual for Excel with a table in it is no workbook', async () => {
+  const manual = '# 使用说明\n\n| 按键 | 作用 |\n|---|---|\n| F2 | 改单元格 |'
+  const plan = planOf('甲', {}, { 甲: { deliverables: ['Excel使用说明.md'] } })
+  const { finalFile } = await (await teamOf({ plan, 甲: handsIn(manual) }, '甲')).run('写一份使用说明')
+  expect(readFileSync(finalFile!, 'utf8').trim()).toBe(manual)
+})
+
 const PRICES = '| 名称 | 单价 |\n|---|---|\n| 水泥 | 420 |'
 
 test.each<[deliverable: string, answer: Answer, csv: string]>([
