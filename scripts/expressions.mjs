@@ -3,8 +3,8 @@
  * must keep nobody waiting for longer than its length explains. An expression that backtracks over short texts only
  * says so in a comment on it or above it: "Backtracks, but …".
  *
- * Where recheck can't calculate an answer, it tries random texts, and the same expression passes today and fails
- * tomorrow. What it finds that way is told, but fails no check.
+ * Where recheck can't calculate an answer, it tries random texts within limits of time. So it may find today what it
+ * missed yesterday, but whatever it finds has been measured here, and is a fault.
  */
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
@@ -38,14 +38,14 @@ await Promise.all(Array.from({ length: availableParallelism() }, judgeNext))
 mkdirSync(dirname(CACHE), { recursive: true })
 writeFileSync(CACHE, JSON.stringify(found))
 
-const slow = expressions.filter(({ text }) => found[text].attack)
+const slow = expressions.filter(({ text }) => found[text])
 for (const { file, line, text } of slow) {
-  console.log(`${file}:${line} ${text}\n  takes far longer for a longer text, such as ${found[text].attack}`)
+  console.log(`${file}:${line} ${text}\n  takes far longer for a longer text, such as ${found[text]}`)
 }
 if (slow.length > 0) {
   console.log(`\n${slow.length} regular expressions backtrack. Mend them, or say above them: "// Backtracks, but …".`)
 }
-process.exit(slow.some(({ text }) => found[text].isCalculated) ? 1 : 0)
+process.exit(slow.length > 0 ? 1 : 0)
 
 function expressionsIn(file) {
   // To a reader of JavaScript, what follows "!" is an expression, and not the divisor that it is behind a value.
@@ -68,15 +68,14 @@ function expressionsIn(file) {
 
 async function judgeNext() {
   for (let next = waiting.pop(); next; next = waiting.pop()) {
-    found[next.text] = known[next.text] ?? (await judge(next))
+    found[next.text] = known[next.text] ?? (await attackOn(next))
   }
 }
 
-/** With a text that the expression takes too long for, if there is one. */
-async function judge({ source, flags }) {
-  const { attack, checker } = await check(source, flags, { timeout: 30_000 })
-  const isAttack = attack && isSlow(new RegExp(source, flags), attack)
-  return { attack: isAttack ? attack.pattern : '', isCalculated: checker === 'automaton' }
+/** A text that the expression takes too long for, or none. */
+async function attackOn({ source, flags }) {
+  const { attack } = await check(source, flags, { timeout: 30_000 })
+  return attack && isSlow(new RegExp(source, flags), attack) ? attack.pattern : ''
 }
 
 /** The engine knows ways around some attacks that recheck thinks of. */
