@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../test/support/scratch'
-import { folderIn } from './user-language'
+import { folderIn, today } from './user-language'
 
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -17,4 +17,13 @@ test.each([
   for (const name of present) mkdirSync(join(parent, name))
   vi.stubEnv('QUOR_VANE_LANG', lang)
   expect(basename(folderIn(parent, '输出', 'Output'))).toBe(used)
+})
+
+test.each([
+  ['en', 'Today is Wednesday, 30 December 2026.'],
+  ['zh', '今天是2026年12月30日星期三。'],
+])('models hear the day by the user’s clock: %s', (lang, told) => {
+  vi.stubEnv('QUOR_VANE_LANG', lang)
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  expect(today(new Date('2026-12-29T17:00:00Z'))).toBe(told)
 })

@@ -21,6 +21,13 @@ export function folderIn(parent: string, chinese: string, english: string): stri
 /** What a prompt asks a model to write in. */
 export const wantedLanguage = (): string => bilingual('中文', '用户所用语言')
 
+/** No model knows it. The day alone, since providers charge less for a beginning that stays the same. */
+export const today = (now = new Date()): string =>
+  bilingual(
+    `今天是${now.toLocaleDateString('zh-CN', { dateStyle: 'full' })}。`,
+    `Today is ${now.toLocaleDateString('en-GB', { dateStyle: 'full' })}.`,
+  )
+
 const RULE =
   "[Language] Write whatever people will read (answers, documents, names, labels, comments, messages) in the language of the user's own request, " +
   'whatever language these instructions, their examples or quoted material are in. Keep prescribed keys, marks and file names as they are.'

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getLang } from '../../../system/edition'
 import { namesIn } from '../../../system/lenient-files'
-import { wantedLanguage, withLanguageRule } from '../../../system/user-language'
+import { today, wantedLanguage, withLanguageRule } from '../../../system/user-language'
 import { workAtLine } from '../../model-loop/platform'
 import { SKILL_FILE } from '../folders'
 import { faultsOf, hasSkillFile, skillFilesIn } from './output-folder'
@@ -18,6 +18,7 @@ export const doubled = (path: string): string => path.replaceAll('\\', '\\\\')
 
 const opening = (wantName: string): string[] => [
   workAtLine(getLang()),
+  today(),
   '',
   '【技能是什么】',
   '技能 = 一个文件夹，内含：',

@@ -8,6 +8,7 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { KbAnswer } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { getLang } from '../../../system/edition'
+import { today } from '../../../system/user-language'
 import { estimateTokens } from '../../../system/util'
 import { isDocx } from '../../documents/file-kinds'
 import { identityBlock, roleLine } from '../../model-loop/platform'
@@ -89,7 +90,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   const text = () => [...stable, ...varying].filter(Boolean).join('\n\n')
   const remaining = () => Math.max(0, request.budget - estimateTokens(text()))
 
-  stable.push(roleLine(agent, lang), identityBlock(lang))
+  stable.push(roleLine(agent, lang), identityBlock(lang), today())
   if (direct) stable.push(isConfined ? ONLY_RUN_SCRIPT : directToolsBlock(tools, outDir, deps.tools))
   if (tvKbIds.length > 0) stable.push(tripleKnowledgeBlock(deps.tavrin.boundKbs(tvKbIds), deps.tavrin))
 

@@ -1,12 +1,14 @@
 /** The arguments of a rule's script, filled from what its pattern has captured. */
 
+import { localStamp } from '../../../system/util'
+
 /** What a template may name beside the pattern's groups. */
 export type LocalPlaces = Record<'outDir' | 'taskDir' | 'projectDir' | 'date' | 'time', string>
 
 export function localPlaces(outDir: string, now = new Date()): LocalPlaces {
-  const stamp = now.toISOString()
-  const time = stamp.slice(11, 19).replaceAll(':', '')
-  return { outDir, taskDir: outDir, projectDir: outDir, date: stamp.slice(0, 10), time }
+  const [day = '', time = ''] = localStamp(now, ' ').split(' ')
+  const date = day.replace(/(\d{4})(\d\d)/, '$1-$2-')
+  return { outDir, taskDir: outDir, projectDir: outDir, date, time }
 }
 
 /** One argument for each entry; nothing when a placeholder has no value. */

@@ -7,6 +7,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { type RuleInput, sanitizeRules } from '../../settings/local-commands'
 import { presetRules } from '../../skills/local-command-presets'
+import { localPlaces } from './arguments'
 
 const ECHO = 'console.log(JSON.stringify(process.argv.slice(2)))'
 
@@ -125,4 +126,10 @@ test('the recorder runs by a rule, but never against the request', async () => {
   expect((await finish({ message: '演示，不要录屏' })).error).toContain('已拦截技能')
   const task = await finish({ message: '演示' })
   expect([task.status, existsSync(join(task.projectDir, '屏幕.mp4'))]).toEqual(['done', true])
+})
+
+test('day and time are those of the computer', () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(localPlaces('/out', new Date('2026-12-29T17:05:09Z'))).toMatchObject({ date: '2026-12-30', time: '010509' })
 })

@@ -1,7 +1,7 @@
 /** The model call that answers a question about a task. It shares nothing with the task's own conversation. */
 
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import { bilingual, wantedLanguage, withLanguageRule } from '../../../system/user-language'
+import { bilingual, today, wantedLanguage, withLanguageRule } from '../../../system/user-language'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { OnDelta } from '../../connections/chat-models/chat-stream'
 import { refusalMessage } from '../../connections/chat-models/error-messages'
@@ -39,7 +39,7 @@ export async function answerQuestion({ model, snapshot, question, ...asked }: Pr
   const { text } = await askModel({
     ...asked,
     modelConfig: model,
-    system: withLanguageRule(askSystemPrompt()),
+    system: withLanguageRule(`${askSystemPrompt()}\n${today()}`),
     user:
       `【实时进展快照】（由软件从正在执行的任务中直接读取，只读，不打扰任务）\n${snapshot}\n\n【用户提问】\n${question}\n\n` +
       withLanguageRule(`请按规则用${wantedLanguage()}回答（≤300 字，先结论后依据后建议；不要调用任何工具）。`),

@@ -1,6 +1,7 @@
 /** One question to a model in the words of the tool dialogs. */
 
 import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { today } from '../../../system/user-language'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import { limitHint, refusalWords } from '../../connections/chat-models/error-messages'
 import { AskError, askModel, type QuestionTexts } from '../../connections/question'
@@ -40,12 +41,21 @@ export interface Question {
 }
 
 /** A model of the backend may write into `cwd`. */
-export async function ask({ config, ...texts }: Question, dsh?: BackendClient, cwd?: string): Promise<string> {
+export async function ask({ config, system, ...texts }: Question, dsh?: BackendClient, cwd?: string): Promise<string> {
   const { standalone = false, provider } = config
   if (!standalone && dsh && !provider) throw new Error('该后台模型缺少 provider 信息，请到大模型设置里重新选择一次')
   // What the user has made standalone is called directly, also where the backend knows the same model.
   const modelConfig = { ...config, standalone, fromHarness: !standalone }
-  const question = { ...texts, modelConfig, dsh, cwd, timeoutMs: TOOL_AI_TIMEOUT, temperature: 0.2, texts: TEXTS }
+  const question = {
+    ...texts,
+    system: `${system}\n\n${today()}`,
+    modelConfig,
+    dsh,
+    cwd,
+    timeoutMs: TOOL_AI_TIMEOUT,
+    temperature: 0.2,
+    texts: TEXTS,
+  }
   try {
     return await askTwice(question)
   } catch (error) {
