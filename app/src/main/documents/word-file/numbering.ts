@@ -22,8 +22,8 @@ interface List {
   levels: Level[]
   /** Shared by all lists that Word counts on together. */
   counts: (number | undefined)[]
-  /** The levels that begin anew when this list is met first. */
-  anew: number[]
+  /** The levels that begin anew where this list first has a paragraph on them. */
+  anew: Set<number>
 }
 
 export class Numbering {
@@ -62,7 +62,9 @@ export class Numbering {
     const level = list.levels[at]
     if (!level) return ''
     const { counts, levels } = list
-    for (const place of list.anew.splice(0)) counts[place] = undefined
+    if (list.anew.delete(at)) counts[at] = undefined
+    // A level above counts as begun, although no paragraph stands there: "1.1" is followed by "2".
+    for (let above = 0; above < at; above++) counts[above] ??= levels[above]!.start
     counts[at] = (counts[at] ?? level.start - 1) + 1
     for (let below = at + 1; below < levels.length; below++) {
       const { restart } = levels[below]!
@@ -72,8 +74,10 @@ export class Numbering {
       const place = Number(digit) - 1
       const shown = levels[place]
       if (!shown) return ''
-      const value = counts[place] ?? shown.start
-      return writtenNumber(value, level.isLegal && shown.format !== 'none' ? 'decimal' : shown.format)
+      return writtenNumber(
+        counts[place] ?? shown.start,
+        level.isLegal && shown.format !== 'none' ? 'decimal' : shown.format,
+      )
     })
     return number && number + level.gap
   }
@@ -81,7 +85,7 @@ export class Numbering {
 
 function listOf(num: XmlElement, pattern: XmlElement, counts: List['counts']): List {
   const levels: Level[] = []
-  const anew: number[] = []
+  const anew = new Set<number>()
   const placeOf = (element: XmlElement) => Number(attributeOf(element, 'ilvl') ?? 0)
   for (const element of elementsOf(pattern)) {
     if (element.name === 'w:lvl') levels[placeOf(element)] = levelOf(element, placeOf(element))
@@ -93,7 +97,7 @@ function listOf(num: XmlElement, pattern: XmlElement, counts: List['counts']): L
     if (changed) levels[place] = levelOf(changed, place)
     const start = settingOf(change, 'w:startOverride')
     if (!start) continue
-    anew.push(place)
+    anew.add(place)
     levels[place] = { ...(levels[place] ?? levelOf(undefined, place)), start: Number(start) }
   }
   return { levels: Array.from(levels, (level, place) => level ?? levelOf(undefined, place)), counts, anew }

@@ -111,6 +111,16 @@ test('counts the numbers of lists as Word does', async () => {
   )
 })
 
+test('counts a level as begun where a list skips it, as Word does', async () => {
+  const numbering = `<w:numbering><w:abstractNum w:abstractNumId="0">${['%1.', '%1.%2', '%1.%2.%3']
+    .map((text, place) => level(place, 'decimal', text, '<w:suff w:val="nothing"/>'))
+    .join('')}</w:abstractNum>
+    <w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>
+    <w:num w:numId="2"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="9"/></w:lvlOverride></w:num></w:numbering>`
+  const body = [1, 0, 2, 1].map(depth => inList('', depth)).join('') + inList('', 1, 2) + inList('', 0, 2)
+  expect(await read(body, { numbering })).toBe('1.1\n2.\n2.1.1\n2.2\n2.3\n9.')
+})
+
 test('keeps figures in their column, and notes with their passage', async () => {
   const cell = (content: string, properties = '') => `<w:tc><w:tcPr>${properties}</w:tcPr>${content}</w:tc>`
   const text = (words: string) => cell(paragraph(run(words)))
