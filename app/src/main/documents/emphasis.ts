@@ -2,6 +2,7 @@
  * Which stars of a text are Markdown's emphasis. In quotations, price lists and formulas they are content: a cable is
  * named "YJV-3*25+2*16", and a volume is "长*宽*高". In doubt a star stays: one too many is seen, a lost one isn't.
  */
+import { PLAIN, UNDERLINED, withSigns } from './markup'
 
 /** A piece of text with one look. Colours are six digits. */
 export interface Run {
@@ -9,6 +10,7 @@ export interface Run {
   bold?: boolean
   italics?: true
   isStruck?: true
+  isUnderlined?: true
   color?: string
 }
 
@@ -35,7 +37,28 @@ const SURNAME_ENDS =
 const EXPLAINED = /^(?:号|表示|为[必选]).*[，,；;、。]/
 
 /** Answers the runs of a line. `base` is what they have in common. */
-export function emphasisRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] {
+export const emphasisRuns = (text: string, base: Omit<Run, 'text'> = {}): Run[] =>
+  underlined(starredRuns(withSigns(text), base))
+
+/** The same of a line whose stars are content. */
+export const plainRuns = (text: string, base: Omit<Run, 'text'> = {}): Run[] =>
+  underlined([{ text: withSigns(text), ...base }])
+
+const SIGNS = new RegExp(`([${UNDERLINED}${PLAIN}])`)
+
+/** Bold words may begin or end within underlined ones. */
+function underlined(runs: Run[]): Run[] {
+  let isUnderlined = false
+  return runs.flatMap(run =>
+    run.text.split(SIGNS).flatMap(text => {
+      if (text === UNDERLINED || text === PLAIN) isUnderlined = text === UNDERLINED
+      else if (text) return { ...run, text, ...(isUnderlined && { isUnderlined }) }
+      return []
+    }),
+  )
+}
+
+function starredRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] {
   const found = starsOf(text)
   const runs: Run[] = []
   let done = 0
@@ -47,7 +70,7 @@ export function emphasisRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] 
     const bold = opening.length > 1 || base.bold
     const italics = opening.length !== 2 || base.italics
     runs.push(...plain(text.slice(done, opening.at), base))
-    runs.push(...emphasisRuns(inner, { ...base, ...(bold && { bold }), ...(italics && { italics }) }))
+    runs.push(...starredRuns(inner, { ...base, ...(bold && { bold }), ...(italics && { italics }) }))
     done = closing.at + closing.length
     index = opening.next!
   }
@@ -56,7 +79,7 @@ export function emphasisRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] 
 
 export const withoutEmphasis = (text: string): string =>
   text.includes('*')
-    ? emphasisRuns(text)
+    ? starredRuns(text)
         .map(({ text: words, isStruck }) => (isStruck ? `~~${words}~~` : words))
         .join('')
     : text

@@ -1,11 +1,12 @@
 /**
- * The little of Markdown that drafts are written in: headings, lists, tables, lines, bold and italic words. Whatever
- * else a text holds stays as it is written.
+ * The little of Markdown that drafts are written in: headings, lists, tables, lines, bold and italic words, and the few
+ * tags of `markup.ts`. Whatever else a text holds stays as it is written.
  */
 import { bilingual } from '../../system/user-language'
 import { emphasisRuns, type Run } from './emphasis'
 import { fencesIn } from './fences'
-import { type Alignment, isTableRule, type TextTable, tableAt } from './markdown-table'
+import { isTableRule, type TextTable, tableAt } from './markdown-table'
+import { type Alignment, markedLines } from './markup'
 import { isPicturePlace } from './picture-places'
 
 /** How a block begins, in Markdown and in Chinese outlines. In doubt a piece goes on in the line before it. */
@@ -17,6 +18,7 @@ export interface TextBlock {
   runs: Run[]
   style?: string
   isTitle?: true
+  alignment?: Alignment
   /** How many blanks stand before a line of code. */
   blanks?: number
   /** In a line of its own. Where there is no such file, the line stays as it is written. */
@@ -61,7 +63,9 @@ const NUMBER = /^(?:\d{1,3}[.)]\s|\d{1,3}、|[（(]\d{1,3}[）)])/
 const MOST_LEVELS = 5
 
 export function markdownBlocks(markdown: string): Block[] {
-  const lines = markdown.split(/\r?\n/)
+  const written = markdown.split(/\r?\n/)
+  const marked = markedLines(written, fencesIn(written).code)
+  const lines = marked.map(({ text }) => text)
   const { code, marks } = fencesIn(lines)
   const levelOf = listLevels()
   const blocks: Block[] = []
@@ -70,7 +74,8 @@ export function markdownBlocks(markdown: string): Block[] {
     if (!line || marks.has(at) || (isTableRule(line) && !code.has(at))) continue
     const found = code.has(at) ? undefined : tableAt(lines, at)
     if (found) blocks.push(tableOf(found.table))
-    else blocks.push(code.has(at) ? codeOf(line) : paragraphOf(line, levelOf(line)))
+    else if (code.has(at)) blocks.push(codeOf(line))
+    else blocks.push(aligned(paragraphOf(line, levelOf(line)), marked[at]!.alignment))
     if (found) at = found.end - 1
   }
   markTitle(blocks)
@@ -83,6 +88,8 @@ const tableOf = ({ rows, alignments }: TextTable): TableBlock => ({
   rows: rows.map((cells, row) => cells.map(text => emphasisRuns(text, row === 0 ? { color: BLACK } : {}))),
   alignments,
 })
+
+const aligned = (block: TextBlock, alignment?: Alignment): TextBlock => (alignment ? { ...block, alignment } : block)
 
 const codeOf = (line: string): TextBlock => ({
   runs: [{ text: line.trim() }],

@@ -1,6 +1,5 @@
 /** Markdown's tables, with every cell in its own column. */
-
-export type Alignment = 'left' | 'center' | 'right'
+import { type Alignment, withBreaks } from './markup'
 
 export interface TextTable {
   /** All of one length, the head first. A break within a cell is a line feed. */
@@ -83,10 +82,8 @@ export function cellsOf(line: string): string[] {
   if (cells.length > 1 && cells[0] === '') cells.shift()
   if (cells.length > 1 && cells.at(-1) === '') cells.pop()
   return cells.map(cell =>
-    cell
-      .trim()
-      .replaceAll('\\|', '|')
-      .split(/<br\s*\/?>/i)
+    withBreaks(cell.trim().replaceAll('\\|', '|'))
+      .split('\n')
       .map(line => line.trim())
       .join('\n'),
   )

@@ -39,7 +39,52 @@ test.each([
   expect(markdownBlocks(markdown)).toMatchObject(blocks)
 })
 
+const right = (text: string) => ({ alignment: 'right', runs: [{ text }] })
+const centred = (text: string) => ({ alignment: 'center', runs: [{ text }] })
+
 test.each([
+  ['<p align="right">沃乐公司</p>\n<p align="right">12月29日</p>', [right('沃乐公司'), right('12月29日')]],
+  ["<p style='text-align: right;'>沃乐公司<br/>12月29日</p>", [right('沃乐公司\n12月29日')]],
+  ['<DIV align=right>\n\n沃乐公司\n\n12月29日\n</DIV>\n附件', [right('沃乐公司'), right('12月29日'), plain('附件')]],
+  ['<p align="right">甲</p><p>乙</p>', [right('甲'), plain('乙')]],
+  ['<p align="right">没有收尾\n\n正文', [right('没有收尾'), plain('正文')]],
+  ['<center>\n\n# 放假通知\n\n</center>', [{ ...centred('放假通知'), style: 'Heading1' }]],
+  ['## <center>**附表**</center>\n<br>\n&nbsp;', [{ ...centred('附表'), style: 'Heading2' }]],
+  ['&emsp;&emsp;各部门：<br>\n<div>正文</div>', [plain('各部门：'), plain('正文')]],
+  [
+    '**姓名<u>&nbsp;&nbsp;</u>**，<u>**甲**乙</u>',
+    [
+      {
+        runs: [
+          { text: '姓名', bold: true },
+          { text: '\u00a0\u00a0', bold: true, isUnderlined: true },
+          { text: '，' },
+          { text: '甲', bold: true, isUnderlined: true },
+          { text: '乙', isUnderlined: true },
+        ],
+      },
+    ],
+  ],
+  // All else is text.
+  ...[
+    '<server> 与 List<String>，<请填写>，a<b>c',
+    '按 <u> 键，或 <p> 键',
+    '`<p align="right">` 与 `<br>`、`&nbsp;`',
+    '<b>甲</b><span>乙</span>',
+  ].map((text): [string, object[]] => [text, [plain(text)]]),
+  ['```html\n<p align="right">甲<br></p>\n```', [{ style: 'Code', ...plain('<p align="right">甲<br></p>') }]],
+])('the few tags that models write in letters: %j', (markdown, blocks) => {
+  expect(markdownBlocks(markdown)).toMatchObject(blocks)
+})
+
+test.each([
+  [
+    '| 标签 | 作用 |\n|---|---|\n| `<br>` | 换行 |',
+    [
+      ['标签', '作用'],
+      ['`<br>`', '换行'],
+    ],
+  ],
   [
     '| 甲 | 乙 |\n|:--|--:|\n| a\\|b | 1<br>2 |\n|  | -- |',
     [

@@ -5,12 +5,14 @@ import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
 
 const CHINESE = /\p{Script=Han}/u
 
-function paragraphOf({ runs, style, isTitle, blanks = 0 }: TextBlock, size: number): string {
+function paragraphOf({ runs, style, isTitle, alignment, blanks = 0 }: TextBlock, size: number): string {
   if (style?.startsWith('Heading')) {
-    return paragraph(runs, { style, spacing: { before: 240, after: 120 }, ...(isTitle && { alignment: 'center' }) })
+    const place = alignment ?? (isTitle && 'center')
+    return paragraph(runs, { style, spacing: { before: 240, after: 120 }, ...(place && { alignment: place }) })
   }
   // A Latin letter is half as wide as its type is high.
   if (blanks) return paragraph(runs, { style, indent: blanks * size * 5 })
+  if (alignment) return paragraph(runs, { style: style ?? 'BodyText', alignment })
   const isChinese = runs.some(({ text }) => CHINESE.test(text))
   return paragraph(runs, { style: style ?? (isChinese ? 'BodyTextFirstIndent' : 'BodyText') })
 }

@@ -941,6 +941,18 @@ test.each([
   }
 })
 
+test.each([
+  ['【原文】12月29日【改为】<p align="right">12月30日</p>【完】', ['见 <server>', '12月30日']],
+  ['见 <server>\n\n<div align="right">\n\n12月30日\n</div>', ['见 <server>', '12月30日']],
+])('the tags that models set a signature with get into no Word file: %s', async (text, lines) => {
+  const body = ['见 <server>', '12月29日'].map(line => paragraph(run(line.replace('<', '&lt;')))).join('')
+  const file = writeWordXml(join(scratchDir(), '通知.docx'), body)
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '日期改成30日' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(paragraphsOf(file)).toEqual(lines)
+})
+
 test('a numbered sentence in a new chapter does not look like a heading', async () => {
   const file = writeWordXml(
     join(scratchDir(), 'a.docx'),

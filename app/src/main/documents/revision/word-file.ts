@@ -1,5 +1,6 @@
 /** A Word file with the changes of a new version in it, which may be a text or another Word file. In workers only. */
 import { dirname } from 'node:path'
+import { withoutTags } from '../markup'
 import { OfficePackage } from '../office-file/package'
 import { WordDocument } from '../word-file/document'
 import { bring, changeBody, type WordFile } from '../word-joining'
@@ -22,6 +23,9 @@ export interface Change {
 
 export type Outcome = Omit<Changed, 'content'>
 
+/** A document may speak of the tags that models set letters with. */
+const NAMES_TAGS = /&lt;\/?(?:p|div|center|u|br)\b|&amp;nbsp;/i
+
 /** Answers the file's bytes piece by piece, and at the end what has become of the changes. */
 export async function* changedWordFile({ file, version, wish }: Change): AsyncGenerator<Uint8Array, Outcome> {
   await using base = await OfficePackage.open(file)
@@ -37,7 +41,8 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     let body = ''
     const change = (own: string, text = pictures.text) => {
       body = own
-      return take(bodyWithAnswer(wordBody(own, read), withoutPageEdges(text), wish))
+      const said = NAMES_TAGS.test(own) ? text : withoutTags(text)
+      return take(bodyWithAnswer(wordBody(own, read), withoutPageEdges(said), wish))
     }
     if (pictures.file) {
       await using other = await OfficePackage.open(pictures.file)

@@ -1,6 +1,6 @@
 /** Paragraphs and tables in Word's own XML. Lengths are in twentieths of a point, sizes of type in half-points. */
 import type { Run } from '../emphasis'
-import type { Alignment } from '../markdown-table'
+import type { Alignment } from '../markup'
 import { columnWidths } from './column-widths'
 
 /** What isn't given comes from the style. */
@@ -41,14 +41,15 @@ export function paragraph(runs: readonly Run[], look: Look = {}): string {
 const spacingXml = ({ before, after, line }: NonNullable<Look['spacing']>): string =>
   `<w:spacing w:before="${before}" w:after="${after}"${line ? ` w:line="${line}" w:lineRule="auto"` : ''}/>`
 
-function runXml({ text, bold, italics, isStruck, color }: Run, { font, size }: Look): string {
+function runXml({ text, bold, italics, isStruck, isUnderlined, color }: Run, { font, size }: Look): string {
   const properties =
     (font ? `<w:rFonts w:ascii="${font.latin}" w:hAnsi="${font.latin}" w:eastAsia="${font.eastAsian}"/>` : '') +
     (bold === undefined ? '' : boldXml(bold)) +
     (italics ? '<w:i/><w:iCs/>' : '') +
     (isStruck ? '<w:strike/>' : '') +
     (color ? `<w:color w:val="${color}"/>` : '') +
-    (size ? `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>` : '')
+    (size ? `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>` : '') +
+    (isUnderlined ? '<w:u w:val="single"/>' : '')
   return `<w:r>${properties && `<w:rPr>${properties}</w:rPr>`}${textXml(text)}</w:r>`
 }
 

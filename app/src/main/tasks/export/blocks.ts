@@ -5,11 +5,14 @@
 import { withoutEmphasis } from '../../documents/emphasis'
 import { fencesIn } from '../../documents/fences'
 import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-table'
+import { type Alignment, markedLines } from '../../documents/markup'
 import { isClosing } from '../../documents/remarks'
 
 interface ExportLine {
   level: 'h1' | 'h2' | 'p'
   text: string
+  alignment?: Alignment
+  isCode?: true
 }
 
 export type ExportBlock = ExportLine | TextTable
@@ -37,7 +40,9 @@ const H2 = new RegExp(`^(?:[（(][${NUMERAL}]{1,4}[）)]|\\d{1,3}\\.\\d{1,3}(?:\
 const HEADING = /^(#{1,6})\s+(\S.*)$/
 
 export function parseBody(output: string): ExportBlock[] {
-  const lines = output.split(/\r?\n/)
+  const written = output.split(/\r?\n/)
+  const marked = markedLines(written, fencesIn(written).code)
+  const lines = marked.map(({ text }) => text)
   const { code, marks } = fencesIn(lines)
   const blocks: ExportBlock[] = []
   for (let at = 0; at < lines.length; at++) {
@@ -45,7 +50,9 @@ export function parseBody(output: string): ExportBlock[] {
     if (marks.has(at)) continue
     const found = code.has(at) ? undefined : tableAt(lines, at)
     const text = code.has(at) ? line.trimEnd() : found ? '' : cleanLine(line)
-    if (text) blocks.push(code.has(at) ? { level: 'p', text } : lineOf(text))
+    const { alignment } = marked[at]!
+    if (text && code.has(at)) blocks.push({ level: 'p', text, isCode: true })
+    else if (text) blocks.push({ ...lineOf(text), ...(alignment && { alignment }) })
     if (!found) continue
     blocks.push({ ...found.table, rows: found.table.rows.map(cells => cells.map(withoutEmphasis)) })
     at = found.end - 1

@@ -6,7 +6,7 @@ import { callTools, type Reply, startModelServer } from '../../../../test/suppor
 import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
-import { paragraphsOf } from '../../../../test/support/word'
+import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import { findPython } from '../../../system/python'
 import { ExportService } from '.'
 import { type ExportBlock, parseBody } from './blocks'
@@ -120,6 +120,20 @@ test.each([
     expect(paragraphsOf((await exporter.exportTask(id)).file)).toEqual(lines)
   },
 )
+
+test('an exported letter has its signature at the right, its blanks to fill in, and no tag', async () => {
+  const letter = '各部门：\n\n联系人<u>&nbsp;&nbsp;</u>，见 <server>\n\n<p align="right">综合部<br>12月29日</p>'
+  await using server = await startModelServer([[letter]])
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  const { file } = await exporter.exportTask((await finish({})).id)
+  const read = 'show([[p.text, str(p.alignment), [r.text for r in p.runs if r.underline]] for p in d.paragraphs])'
+  expect(withDocx(file, read)).toEqual([
+    ['各部门：', 'None', []],
+    ['联系人\u00a0\u00a0，见 <server>', 'None', ['\u00a0\u00a0']],
+    ['综合部\n12月29日', 'RIGHT (2)', []],
+  ])
+})
 
 test.each([
   ['以下是会议纪要：\n\n# 会议纪要\n\n## 一、时间\n\n周二', ['会议纪要', '一、时间', '周二']],

@@ -1,5 +1,6 @@
 /** Makes the bytes of a Word file out of a result's text; none when nothing of the text is left. */
 import { parentPort, workerData } from 'node:worker_threads'
+import { plainRuns } from '../../documents/emphasis'
 import { pictureIn } from '../../documents/markdown-blocks'
 import { PlacedPictures } from '../../documents/picture-files'
 import { type Look, paragraph, table, wordFile } from '../../documents/word-writer'
@@ -18,11 +19,14 @@ const FORMATS = {
 function xmlOf(block: ExportBlock, pictures: PlacedPictures): string {
   if ('text' in block) {
     const { bold, ...look } = FORMATS[block.level]
-    const picture = pictures.place(pictureIn(block.text))
-    return picture ?? paragraph([{ text: block.text, bold }], { ...look, font: FONT })
+    const { alignment, text, isCode } = block
+    const picture = pictures.place(pictureIn(text))
+    return (
+      picture ?? paragraph(isCode ? [{ text, bold }] : plainRuns(text, { bold }), { ...look, alignment, font: FONT })
+    )
   }
   const look: Look = { size: TABLE_SIZE, font: FONT }
-  const rows = block.rows.map(cells => cells.map(text => [{ text }]))
+  const rows = block.rows.map(cells => cells.map(text => plainRuns(text)))
   return table({ rows, alignments: block.alignments, size: TABLE_SIZE, look })
 }
 

@@ -1,0 +1,150 @@
+/**
+ * The few tags that models write where Markdown has no sign: a signature at the right, a centred title, a blank to fill
+ * in. Whatever else stands in angle brackets is text, and so is all code.
+ */
+import { fencesIn } from './fences'
+
+export type Alignment = 'left' | 'center' | 'right'
+
+export interface MarkedLine {
+  text: string
+  alignment?: Alignment | undefined
+  isCode?: true
+}
+
+interface Tag {
+  name: string
+  line: number
+  start: number
+  end: number
+  isClosing: boolean
+  alignment: Alignment | undefined
+  /** Of a pair. */
+  isPaired: boolean
+}
+
+/** Code between backticks is passed over. */
+const CODE = '(?<!`)(`+)(?!`).*?(?<!`)\\1(?!`)'
+const BLOCK = new RegExp(`${CODE}|<(/?)(p|div|center)(?:\\s[^<>]*)?>`, 'gi')
+const ALIGNMENT = /align\s*[:=]\W*(left|center|right)/i
+const LETTERS = /[\p{L}\p{N}]/u
+
+/**
+ * The lines without such tags around them. `code` has the places of those that are code. One line may hold several
+ * paragraphs, and one tag several lines.
+ */
+export function markedLines(lines: readonly string[], code: ReadonlySet<number>): MarkedLine[] {
+  const found = Map.groupBy(tagsIn(lines, code), ({ line }) => line)
+  let open: Tag[] = []
+  const alignment = () => open.findLast(tag => tag.alignment)?.alignment
+  return lines.flatMap((line, at): MarkedLine[] => {
+    if (code.has(at)) return [{ text: line, isCode: true }]
+    // What nothing closes ends with its paragraph.
+    if (!line.trim()) open = open.filter(({ isPaired }) => isPaired)
+    const parts: MarkedLine[] = [{ text: '' }]
+    const isRow = line.trimStart().startsWith('|')
+    const add = (text: string, isBehind = false) => {
+      const isSaid = LETTERS.test(text)
+      // Marks of a heading or of bold words may stand outside.
+      if (isBehind && isSaid && !isRow && LETTERS.test(parts.at(-1)!.text)) parts.push({ text: '' })
+      const part = parts.at(-1)!
+      part.text += text
+      if (isSaid) part.alignment = alignment()
+    }
+    let [done, isBehind] = [0, false]
+    for (const tag of found.get(at) ?? []) {
+      add(line.slice(done, tag.start), isBehind)
+      isBehind ||= tag.isClosing
+      done = tag.end
+      if (!tag.isClosing) open.push(tag)
+      else
+        open = open.slice(
+          0,
+          open.findLastIndex(({ name }) => name === tag.name),
+        )
+    }
+    add(line.slice(done), isBehind)
+    return parts.map(part => ({ ...part, text: withoutSpace(part.text) }))
+  })
+}
+
+/** Those that are meant as such: in pairs, or where a paragraph begins or ends. */
+function tagsIn(lines: readonly string[], code: ReadonlySet<number>): Tag[] {
+  const tags = lines.flatMap((text, line) =>
+    code.has(line) || !text.includes('<')
+      ? []
+      : Array.from(text.matchAll(BLOCK), ({ 0: tag, 2: slash, 3: name, index: start }): Tag | undefined =>
+          name === undefined
+            ? undefined
+            : {
+                name: name.toLowerCase(),
+                line,
+                start,
+                end: start + tag.length,
+                isClosing: slash === '/',
+                alignment: /center/i.test(name) ? 'center' : (ALIGNMENT.exec(tag)?.[1]?.toLowerCase() as Alignment),
+                isPaired: false,
+              },
+        ).filter(tag => tag !== undefined),
+  )
+  const open: Tag[] = []
+  for (const tag of tags) {
+    if (!tag.isClosing) open.push(tag)
+    const opening = tag.isClosing ? open.findLastIndex(({ name }) => name === tag.name) : -1
+    if (opening < 0) continue
+    tag.isPaired = open[opening]!.isPaired = true
+    open.splice(opening)
+  }
+  return tags.filter(({ isPaired, isClosing, line, start, end }) => {
+    const beside = isClosing ? lines[line]!.slice(end) : lines[line]!.slice(0, start)
+    return isPaired || !beside.trim()
+  })
+}
+
+const BLANK = '&(?:nbsp|ensp|emsp);'
+/** Of a paragraph's first line, which has its room from the style. A signature may have been pushed to the right with more. */
+const INDENT = new RegExp(`^\\s*(?:${BLANK}){1,8}(?!&|\\s*${BLANK})`, 'i')
+/** Breaks and blanks at a paragraph's end, or alone. */
+const REST = new RegExp(`(?:<br\\s*/?>|${BLANK}|\\s)+$`, 'i')
+
+function withoutSpace(text: string): string {
+  if (!/[<&]/.test(text)) return text
+  return text.replace(INDENT, '').replace(REST, '')
+}
+
+/** Between these two, words are underlined. No text has them. */
+export const [UNDERLINED, PLAIN] = ['\ufdd0', '\ufdd1']
+const INLINE = new RegExp(`${CODE}|<(/?)u>|<br\\s*/?>|${BLANK}`, 'gi')
+const SIGNS: Record<string, string> = { '&nbsp;': '\u00a0', '&ensp;': '\u2002', '&emsp;': '\u2003' }
+
+/** With breaks, blanks and underlined words as signs of their own. */
+export function withSigns(text: string): string {
+  if (!/[<&]/.test(text)) return text
+  const last = text.toLowerCase().lastIndexOf('</u>')
+  let isOpen = false
+  return text.replace(INLINE, (mark: string, ticks?: string, slash?: string, at = 0) => {
+    if (ticks) return mark
+    if (slash === undefined) return SIGNS[mark.toLowerCase()] ?? '\n'
+    const isMeant = slash ? isOpen : !isOpen && at < last
+    if (isMeant) isOpen = !slash
+    return isMeant ? (slash ? PLAIN : UNDERLINED) : mark
+  })
+}
+
+const BREAK = new RegExp(`${CODE}|<br\\s*/?>`, 'gi')
+
+export const withBreaks = (text: string): string =>
+  text.includes('<') ? text.replace(BREAK, (mark: string, ticks?: string) => (ticks ? mark : '\n')) : text
+
+/** For a document whose paragraphs have their looks already. */
+export function withoutTags(markdown: string): string {
+  if (!/[<&]/.test(markdown)) return markdown
+  const lines = markdown.split(/\r?\n/)
+  const plain = (text: string) => withSigns(text).replaceAll(UNDERLINED, '').replaceAll(PLAIN, '')
+  return markedLines(lines, fencesIn(lines).code)
+    .map(({ text, isCode }) => {
+      if (isCode) return text
+      return text.trimStart().startsWith('|') ? plain(text).replaceAll('\n', '<br>') : plain(text)
+    })
+    .join('\n')
+}
