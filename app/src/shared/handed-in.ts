@@ -59,21 +59,21 @@ export function handedIn(answered: string, sign: string): HandedIn[] {
 }
 
 /** Stand for marks until it is known what is around them. */
-const [MARK, ARROW] = ['\ue000', '\ue001']
+const [MARK, ARROW, PLUS] = ['\ue000', '\ue001', '\ue002']
 const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:][^【】[\]［］\n]*)?[】\]］]/g
-/** A passage as it stands in a document, and as it shall read. */
-const PAIR = /【原文】([^【]*)【改为】/g
+/** A passage as it stands in a document, and as it shall read or what comes behind it. It may hold such brackets itself. */
+const PAIR = /【原文】((?:(?!【原文】)[\s\S])*?)【(改为|此后新增)】/g
 const IN_BOLD = /(?<=^|\s)[*_`#>]+(?=\ue000)/g
 const MARKED_LINE = /(?<=^|\n)[ \t]*\ue000[ \t*_`]*(?:\n|(?=[^ \t*_`\n]))/g
 const MARKED_WORDS = /\ue000[ \t*_`]*(?=[^ \t*_`])/g
-const ARROWED = /(?<![\s*])[\s*]*\ue001[\s*：:]*(?=[^\s*：:])/g
+const ARROWED = /(?<![\s*])[\s*]*([\ue001\ue002])[\s*：:]*(?=[^\s*：:])/g
 const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$)/
 /** No passage that is quoted is as long. */
 const LONGEST_PASSAGE = 4000
 
 /**
- * A text that grows, as people read it: without marks, and with the pairs of passages among them as "old → new". Where
- * somebody else has asked for such pairs, they are the text itself.
+ * A text that grows, as people read it: without marks, and with the pairs of passages among them as "old → new" or
+ * "old + more". Where somebody else has asked for such pairs, they are the text itself.
  */
 export class ShownText {
   private _last = ''
@@ -87,7 +87,7 @@ export class ShownText {
   /** What can be shown by now. Whatever may become a mark, or stand around one, is held back. */
   add(piece: string): string {
     const text = this._readable(this._last + this._held + piece)
-    const end = Math.max(this._last.length, beginOfMark(text))
+    const end = Math.max(this._last.length, beginOfMark(text, this._isMarked))
     const shown = text.slice(this._last.length, end)
     this._held = text.slice(end)
     this._last = text.slice(Math.max(0, end - 1), end)
@@ -99,7 +99,7 @@ export class ShownText {
     const last = this._held.lastIndexOf('【')
     const rest = last >= 0 && BEGUN.test(this._held.slice(last)) ? this._held.slice(0, last) : this._held
     this._held = ''
-    return rest.replace(/(?<!\s)\s*[\ue000\ue001][\s*_`]*/g, '')
+    return rest.replace(/(?<!\s)\s*[\ue000-\ue002][\s*_`]*/g, '')
   }
 
   private _readable(text: string): string {
@@ -109,11 +109,15 @@ export class ShownText {
       .replace(IN_BOLD, '')
       .replace(MARKED_LINE, '')
       .replace(MARKED_WORDS, '')
-      .replace(ARROWED, ' → ')
+      .replace(ARROWED, (_marks, sign: string) => (sign === PLUS ? ' + ' : ' → '))
   }
 
   private _withArrows(text: string): string {
-    const paired = text.replace(PAIR, (_pair, passage: string) => `${MARK}${passage.replace(/^[\s*：:]+/, '')}${ARROW}`)
+    const paired = text.replace(
+      PAIR,
+      (_pair, passage: string, label: string) =>
+        MARK + passage.replace(/^[\s*：:]+/, '') + (label === '改为' ? ARROW : PLUS),
+    )
     this.hasPairs ||= paired !== text
     return this.hasPairs ? paired.replaceAll('【完】', MARK) : paired
   }
@@ -124,14 +128,13 @@ export function withoutMarks(text: string, isMarked = false): string {
   return shown.add(text) + shown.end()
 }
 
-function beginOfMark(text: string): number {
+function beginOfMark(text: string, isMarked: boolean): number {
   const passage = text.lastIndexOf('【原文】')
-  const isOpen =
-    passage >= 0 && text.length - passage < LONGEST_PASSAGE && !/【(?!改?为?$)/.test(text.slice(passage + 1))
+  const isOpen = isMarked && passage >= 0 && text.length - passage < LONGEST_PASSAGE
   const last = Math.max(...['【', '[', '［'].map(bracket => text.lastIndexOf(bracket)))
   const tail = last < 0 ? '' : text.slice(last)
   const isBegun = BEGUN.test(tail) && !/[】\]］\n]/.test(tail)
-  const [mark] = [text.search(/[\ue000\ue001]/)].filter(at => at >= 0)
+  const [mark] = [text.search(/[\ue000-\ue002]/)].filter(at => at >= 0)
   let at = Math.min(isOpen ? passage : text.length, isBegun ? last : text.length, mark ?? text.length)
   while (/[\s*_`#>]/.test(text[at - 1] ?? '')) at--
   return at

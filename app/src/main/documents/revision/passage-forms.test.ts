@@ -38,6 +38,29 @@ test.each([
   expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
 })
 
+const SECRET = '第三条 双方保密。'
+test.each([
+  ['as asked', `【原文】${PAYMENT}\n【此后新增】${SECRET}\n【原文】${PENALTY}\n【改为】${MORE}\n【完】`],
+  [
+    'each pair closed',
+    `【原文】${PAYMENT}【此后新增】\n${SECRET}\n【完】\n\n【原文】${PENALTY}【改为】${MORE}【完】\n以上。`,
+  ],
+  [
+    'in bold, with titles',
+    `在第二条后新增：\n\n**【原文】** ${PAYMENT}\n**【此后新增】** ${SECRET}\n\n把比例改为：\n**【原文】** ${PENALTY}\n**【改为】** ${MORE}`,
+  ],
+])('what comes behind a passage leaves it: %s', (_what, answer) => {
+  const { content, unplaced } = changedText(CONTRACT, answer, '加一条保密，违约金改为3%')
+  expect(content).toBe(CONTRACT.replace(PAYMENT, `${PAYMENT}\n\n${SECRET}`).replace(PENALTY, MORE))
+  expect(unplaced).toEqual([])
+})
+
+test('the closing mark, and labels such as "修改后：", may be text themselves', () => {
+  const text = '第九章 重逢\n\n修改后：待定\n\n全书终【完】\n'
+  const answer = '【原文】修改后：待定【改为】修改后：见附件\n【原文】全书终【完】【改为】第一部终【完】\n【完】'
+  expect(changedText(text, answer, '改成第一部').content).toBe('第九章 重逢\n\n修改后：见附件\n\n第一部终【完】\n')
+})
+
 test('a title and its paragraph in one line of an answer are two of the text, but a form is filled in', () => {
   const text =
     '第二条 付款\n\n甲方应在30天内付清全款。\n\n# 安全\n\n没有事故。\n\n演练2次，参加312人。\n\n# 其他\n\n交货地点\n\n签字\n'

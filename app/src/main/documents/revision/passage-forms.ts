@@ -1,6 +1,7 @@
 /**
- * How somebody shows changes: as pairs of a passage as it stands and as it shall read. Whoever has no tools is asked for
- * one form of them, and models use others too: labels of their own, a table, a diff, records.
+ * How somebody shows changes: as pairs of a passage as it stands and as it shall read, or of a passage and what comes
+ * behind it. Whoever has no tools is asked for one form of them, and models use others too: labels of their own, a table,
+ * a diff, records.
  */
 import { cellsOf, isTableRule } from '../markdown-table'
 import { isClosing } from '../remarks'
@@ -10,23 +11,29 @@ import { likeness, spokenOf } from './lines'
 export interface Passage {
   old: string
   now: string
+  /** What is quoted stays, and the new text comes behind it. */
+  isMore?: true
 }
 
 const OLD = '【原文】'
 const NOW = '【改为】'
+const MORE = '【此后新增】'
 const END = '【完】'
-/** In the place of a new passage: the old one is to go. In doubt it is the new text itself. */
-const GONE = /^[（(]?(?:删除|删去|空|无|deleted?|removed?|empty|nothing)[）)]?[。.]?$/i
+const GONE = '（删除）'
+/** In the place of a new passage, other words for that. Behind a label or in a cell they are the new text itself. */
+const MAYBE_GONE = /^[（(]?(?:已?删[除去掉]|空|无|deleted?|removed?|empty|nothing)[）)]?[。.]?$/i
+export const maybeGone = (now: string): boolean => MAYBE_GONE.test(now)
 
 /** In the place of the changes, where a model is shown the marks around them. */
 export const CHANGES_HERE = '（这里写改动）'
 
-export const passageAsked = ({ old, now }: Passage): string => `${OLD}${old}${NOW}${now || '（删除）'}`
+export const passageAsked = ({ old, now, isMore }: Passage): string =>
+  `${OLD}${old}${isMore ? MORE : NOW}${now || GONE}`
 
 /** For the model. Whoever has it set marks around all of them names the last one. */
 export const passagesAsked = (end = END): string =>
-  `每处改动写成一对，依次写出：${OLD}照抄文档里要改的整段或整句${NOW}改后的样子。` +
-  `新增内容时，${OLD}写它前面的那一段，${NOW}写那一段加上新增的内容；删除时${NOW}后面写（删除）。` +
+  `每处改动写成一对，依次写出：${OLD}照抄文档里要改的整段或整句${NOW}改后的样子。删除时${NOW}后面写${GONE}。` +
+  `新增整段、整条或表格的整行时，写${OLD}照抄它前面的那一段或那一行${MORE}只写新增的内容。` +
   `全部写完后另起一行写${end}。没有改动的内容不要写，软件会把这些改动写进原文档，其余原样保留。`
 
 const OLD_WORDS = '原文|原句|原条款|原内容|修改前|改动前|改前|original(?: text)?|before'
@@ -38,13 +45,14 @@ const OLD_LABEL = new RegExp(`${OLD}|${labelled(OLD_WORDS)}`, 'im')
 const NOW_LABEL = new RegExp(`${NOW}|${labelled(NOW_WORDS)}`, 'im')
 
 /** Whoever writes them as asked has been asked for a change. */
-export const hasAskedPassages = (answer: string): boolean => answer.includes(OLD) && answer.includes(NOW)
+export const hasAskedPassages = (answer: string): boolean =>
+  answer.includes(OLD) && [NOW, MORE].some(label => answer.includes(label))
 
 /** What stands before the first one. */
 export const beforePassages = (answer: string): string => answer.split(OLD_LABEL)[0]!
 
 export function passagesIn(answer: string): Passage[] {
-  for (const read of [labelledPassages, passagesInRecords, passagesInTable, passagesInDiff]) {
+  for (const read of [askedPassages, labelledPassages, passagesInRecords, passagesInTable, passagesInDiff]) {
     const passages = read(answer)
     if (passages.length > 0) return passages
   }
@@ -111,16 +119,55 @@ const bare = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
 const commonIn = (one: string, other: string): number =>
   likeness(spokenOf({ text: one, level: 0 }), spokenOf({ text: other, level: 0 }))
 
+/** Some set them in bold. */
+const ASKED = new RegExp(`((?<!\\S)\\*\\*)?(${OLD}|${NOW}|${MORE}|${END})[：:]?\\1[：:]?`, 'g')
+const ASKED_NOW = new RegExp(`${NOW}|${MORE}`)
+
+function askedPassages(answer: string): Passage[] {
+  if (!hasAskedPassages(answer)) return []
+  const [before = '', ...pairs] = answer.replace(ASKED, '$2').split(OLD)
+  const isTitled = areTitled(before, pairs)
+  return pairs.flatMap((pair, at) => {
+    const label = ASKED_NOW.exec(pair) ?? NOW_LABEL.exec(pair)
+    if (!label) return []
+    const said = pair.slice(label.index + label[0].length)
+    // Only what begins a line of its own shows how far it is indented.
+    const old = withoutBlanks(pair.slice(0, label.index), /^[ \t]*\S/.test(said))
+    const { text, isClosed } = beforeEnd(said, old)
+    const isLast = at === pairs.length - 1
+    const now = withoutBlanks(isLast ? withoutTalk(text) : isClosed ? text : withoutTitle(text, old, isTitled))
+    return passageOf(old, now).map(each => (label[0] === MORE ? { ...each, isMore: true } : each))
+  })
+}
+
+const withoutBlanks = (said: string, isInline = false): string =>
+  said.replace(isInline ? /^\s+/ : /^(?:\s*\n|[ \t]+)/, '').trimEnd()
+
+/** Closes all pairs or each of them. Whoever quotes it, too, or writes it twice, means text by it. */
+function beforeEnd(said: string, old: string): { text: string; isClosed: boolean } {
+  const parts = said.split(END)
+  const quoted = old.split(END).length - 1
+  const closing = parts.findIndex((_, at) => at >= quoted && (at === parts.length - 2 || parts[at + 1]?.trim()))
+  const isClosed = closing >= 0 && closing < parts.length - 1
+  return { text: isClosed ? parts.slice(0, closing + 1).join(END) : said, isClosed }
+}
+
+/** Above the next pair some say what it is: "在7.3后新增：". */
+function withoutTitle(now: string, old: string, isTitled: boolean): string {
+  const said = now.trimEnd()
+  const [text, title] = [said.slice(0, said.lastIndexOf('\n') + 1), said.slice(said.lastIndexOf('\n') + 1)]
+  return isTitled || (/\n\s*\n$/.test(text) && /[：:]$/.test(title) && !old.includes(title))
+    ? text.trimEnd() || now
+    : now
+}
+
 function labelledPassages(answer: string): Passage[] {
-  const [said = ''] = answer.split(END)
-  const [before = '', ...pairs] = said.split(OLD_LABEL)
-  const head = headAtEnd(before)
-  const isTitled = head !== undefined && pairs.slice(0, -1).every(pair => headAtEnd(pair) === head)
+  const [before = '', ...pairs] = answer.split(OLD_LABEL)
+  const isTitled = areTitled(before, pairs)
   const passages = pairs.flatMap((pair, at) => {
     const [old = '', now] = pair.split(NOW_LABEL).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
     if (now === undefined) return []
-    // Of the next pair.
-    return passageOf(old, isTitled && at < pairs.length - 1 ? now.replace(/\n.*$/, '').trimEnd() : now)
+    return passageOf(old, at < pairs.length - 1 ? withoutTitle(now, old, isTitled) : now)
   })
   const last = passages.at(-1)
   if (last) last.now = withoutTalk(last.now)
@@ -131,9 +178,13 @@ const TITLE =
   /^(?!.*[。；.;]$)(?:#+ |\*\*(?=.*\*\*$)|(?=\d{1,2}[.)、](?!\d))|[^\d一二三四五六七八九十]{1,10}(?=[\d一二三四五六七八九十]))/
 /** What kind of title stands there last: many put one above each pair. A new clause may look like one, but for its stop. */
 const headAtEnd = (text: string): string | undefined => TITLE.exec(text.trim().split('\n').at(-1)!)?.[0]
+function areTitled(before: string, pairs: readonly string[]): boolean {
+  const head = headAtEnd(before)
+  return head !== undefined && pairs.slice(0, -1).every(pair => headAtEnd(pair) === head)
+}
 
 const passageOf = (old: string, now: string): Passage[] =>
-  old ? [{ old, now: GONE.test(now) ? '' : withoutAccount(now, old) }] : []
+  old ? [{ old, now: now === GONE ? '' : withoutAccount(now, old) }] : []
 
 /** "（由1%提高到3%）" tells of a change and is no part of it. */
 const ACCOUNT =

@@ -103,9 +103,10 @@ function lastMeant(texts: readonly string[]): string {
   const last = texts.at(-1)!
   if (passagesIn(last).length === 0) return last
   const passages = texts.flatMap(each => passagesIn(each))
-  const meant = new Map(passages.map(({ old, now }) => [old, now]))
+  // Several things may come behind one passage.
+  const meant = new Map(passages.map(passage => [passage.isMore ? passageAsked(passage) : passage.old, passage]))
   if (texts.length === 1 && meant.size === passages.length) return last
-  return Array.from(meant, ([old, now]) => passageAsked({ old, now })).join('\n')
+  return Array.from(meant.values(), passageAsked).join('\n')
 }
 
 async function change(work: AnsweredWork, document: KnownDocument, text: string): Promise<StepNote[]> {
