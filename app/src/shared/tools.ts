@@ -55,6 +55,8 @@ export interface HttpBinding {
   bodyType?: string
   /** The part of the reply that is the result, such as "data.items". */
   resultPath: string
+  /** What an imported interface answers, in JSON Schema. */
+  answer?: Record<string, unknown>
 }
 
 export interface McpBinding {
@@ -178,6 +180,7 @@ export interface OpenApiOperation {
   description: string
   params: ToolParam[]
   bodyType?: string
+  answer?: Record<string, unknown>
   /** The base address, where it isn't that of the others. */
   server?: string
   /** What every address of its service goes on with, where the document doesn't say where that service is. */

@@ -30,6 +30,7 @@ export interface OpenApiImport {
   headers?: Record<string, string>
   resultPath?: string
   bodyType?: string
+  answer?: Record<string, unknown>
   server?: string
   basePath?: string
 }
@@ -64,7 +65,7 @@ function descSummary(description: unknown, toolName: string, pluginName?: string
 }
 
 export function openApiDefinition(input: OpenApiImport): ToolDefinition {
-  const { params, headers, resultPath, bodyType } = input
+  const { params, headers, resultPath, bodyType, answer } = input
   const address = trimmed(input.server || input.baseUrl)
   if (!isWebAddress(address)) throw new Error('请填写以 http:// 或 https:// 开头的接口基地址')
   const baseUrl = withBasePath(address, input.basePath)
@@ -78,7 +79,7 @@ export function openApiDefinition(input: OpenApiImport): ToolDefinition {
     desc: (trimmed(input.desc || input.description) || `调用 ${method} ${path}`).slice(0, DESC_MAX),
     runtime: 'http',
     params,
-    http: { baseUrl, method, path, headers, resultPath, bodyType },
+    http: { baseUrl, method, path, headers, resultPath, bodyType, answer },
     kind: 'external',
     source: 'import-http',
     note: `从 OpenAPI 文档导入（${method} ${path}）`,

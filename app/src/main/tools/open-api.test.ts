@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { serve } from '../../../test/support/external'
 import { scratchDir } from '../../../test/support/scratch'
 import { toolRegistry } from '../../../test/support/tools'
+import { answerText, mayAnswer } from '../../shared/service-descriptions'
 import type { ToolValues } from '../../shared/tools'
 
 /** Tells what has arrived, as far as it is there: method, address, a header, the cookies, and the body with its type. */
@@ -426,4 +427,59 @@ test.each([
       index % 3 === 0 ? null : { 姓名: '旺财', 年龄: 3 },
     ]),
   )
+})
+
+const STATES = { type: 'string', enum: ['pending', 'shipped', null] }
+const many = { type: 'string', enum: Array.from({ length: 180 }, (_, index) => `C${index}`) }
+
+test.each<[string, object, unknown, string]>([
+  ['a state', STATES, 'pending', '?p=pending'],
+  ['a state in other letters', STATES, ' Pending', '?p=pending'],
+  ['no state', STATES, '', ''],
+  ['a state in other words', STATES, '未发货', '参数「p」只能填「pending / shipped」，收到的是「未发货」'],
+  ['a number', { type: 'integer', enum: [1, 2] }, '2', '?p=2'],
+  ['another number', { type: 'integer', enum: [1, 2] }, 3, '只能填「1 / 2」'],
+  ['a yes', { type: 'boolean', enum: [true, false] }, '是', '?p=true'],
+  ['several states', { type: 'array', items: STATES }, ['pending', 'shipped'], '?p=pending&p=shipped'],
+  ['several states in a text', { type: 'array', items: STATES }, 'pending,shipped', '?p=pending%2Cshipped'],
+  ['a wrong one among several', { type: 'array', items: STATES }, ['pending', '完成'], '只能填「pending / shipped」'],
+  ['one behind those that are kept', many, 'C170', '?p=C170'],
+  ['none of many', many, '', ''],
+  ['a day', { type: 'string', format: 'date' }, '2026-12-29', '?p=2026-12-29'],
+  ['a day as people write it', { type: 'string', format: 'date' }, '20261229', '?p=20261229'],
+  [
+    'a day in words',
+    { type: 'string', format: 'date' },
+    '今天',
+    '参数「p」要填日期（如 2026-12-31），收到的是「今天」',
+  ],
+  ['an odd address', { type: 'string', format: 'email' }, 'me', '?p=me'],
+])('%s leaves as its description has it, or not at all', async (_what, schema, value, expected) => {
+  const { said } = await callOperation('get', '/x', { parameters: [at('query', schema)] }, { p: value })
+  expect(said).toContain(expected.startsWith('参') || expected.startsWith('只') ? expected : `GET /x${expected}`)
+  if (!expected) expect(said).toBe('GET /x')
+})
+
+test('an operation keeps what it answers, and a part of it is told where only that is the result', () => {
+  const { tools } = toolRegistry()
+  const order = {
+    properties: { id: { type: 'integer' }, amount: { type: 'number', description: '金额，元' }, status: STATES },
+  }
+  const page = {
+    properties: { data: { properties: { orders: { type: 'array', items: { $ref: '#/definitions/O' } } } } },
+  }
+  const get = { responses: { 404: {}, 200: { content: { 'application/json': { schema: page } } } } }
+  const { ops } = tools.parseOpenApi({ definitions: { O: order }, paths: { '/x': { get } } })
+  const { id, http } = tools.importFromOpenApi({ ...ops[0], baseUrl: 'http://h' })
+  const orders = '[{ id, amount (金额，元), status (pending/shipped) }]'
+  expect(answerText(http!)).toBe(`{ data: { orders: ${orders} } }`)
+  const part = tools.install({ ...tools.get(id), http: { ...http, resultPath: 'data' } }, { id }).http!
+  expect(answerText(part)).toBe(`{ orders: ${orders} }`)
+  expect(['orders', 'orders[0].id', 'data.orders', 'orders.length'].map(path => mayAnswer(part, path))).toEqual([
+    true,
+    true,
+    false,
+    true,
+  ])
+  expect(mayAnswer({ resultPath: '' }, 'anything')).toBe(true)
 })

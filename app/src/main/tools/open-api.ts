@@ -1,11 +1,12 @@
 /** The operations of an OpenAPI 3 or Swagger 2 document. References into it are followed; nothing is fetched. */
 import { withoutEndSlash } from '../../shared/addresses'
 import { fieldsOf, isRecord, listIn, textOrJson } from '../../shared/json'
+import { optionsIn } from '../../shared/service-descriptions'
 import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolParam } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
 import { filledWithNull, follow, partSchema } from '../connections/external/mcp/schema'
-import { describedAs, detailsIn, freeParamName, optionsIn, readPasted, typeIn } from './outside-params'
+import { describedAs, detailsIn, freeParamName, readPasted, typeIn } from './outside-params'
 import { shortened } from './short-schemas'
 
 /** A parameter that has no name yet by which a model can call it. */
@@ -86,6 +87,7 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
       params: named([...parameters.flatMap(parameter => parameterOf(document, parameter)), ...fields]),
       // Empty for an operation without a body.
       bodyType,
+      ...answerOf(document, operation),
       ...(basePath ? { basePath } : server && { server }),
     }
   })
@@ -164,6 +166,15 @@ function bodyOf(document: Schema, operation: Schema, parameters: readonly Schema
   return contentOf(document, bodyType, { schema }, fieldsOf(encoding), body)
 }
 
+/** What it answers when all went well. */
+function answerOf(document: Schema, { responses }: Schema): Pick<OpenApiOperation, 'answer'> {
+  const [, response] = Object.entries(fieldsOf(responses)).find(([status]) => /^(?:2|default)/.test(status)) ?? []
+  const { content, schema } = resolved(document, response)
+  const [, written] = Object.entries(fieldsOf(content)).find(([type]) => type.includes('json')) ?? []
+  const declared = schemaIn(document, fieldsOf(written).schema ?? schema)
+  return declared.properties || declared.items ? { answer: shortened(declared) } : {}
+}
+
 /** JSON is what keeps most of a value. */
 const chosenType = (types: readonly string[]): string | undefined =>
   [/^application\/json\b/, /json/, /x-www-form-urlencoded/, /multipart/, /^text\/plain/, /./]
@@ -204,7 +215,7 @@ function outside(orig: string, schema: Schema, { description, required }: Schema
     ({ format, contentMediaType, contentEncoding }) => format === 'binary' || (contentMediaType && !contentEncoding),
   )
   // Whoever names a file of this machine in a document would be sent it.
-  const { default: usual = '', enum: choices } = isFile ? {} : schema
+  const { default: usual = '' } = isFile ? {} : schema
   const usualText = textOrJson(usual)
   const notes = [isFile && '（填本机文件的完整路径）', usualText && `（默认 ${usualText}）`]
   const said = [description || schema.description, ...notes].filter(Boolean).join('')
@@ -214,7 +225,7 @@ function outside(orig: string, schema: Schema, { description, required }: Schema
     desc: describedAs(orig, said),
     required: Boolean(required),
     default: usual ?? '',
-    options: optionsIn({ enum: choices }),
+    options: isFile ? [] : optionsIn(schema),
     ...(isFile ? { isFile } : detailsIn(shortened(schema))),
   }
 }

@@ -1,5 +1,6 @@
 /** Parameters as others declare them, turned into a tool's own. */
 import { fieldsOf, isRecord, listIn } from '../../shared/json'
+import { optionsIn } from '../../shared/service-descriptions'
 import { PARAM_TYPES, PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
 import { isAnything, type Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
@@ -65,8 +66,6 @@ export function schemaToParams(schema: unknown): ToolParam[] {
   }
   return params
 }
-
-export const optionsIn = (schema: Schema): string[] => listIn(schema.enum).slice(0, 50).map(String)
 
 /** Of a list its items, of a record its members, and of a text whether it is a date or the like. */
 export const detailsIn = (schema: Schema): Pick<ToolParam, 'schema'> =>

@@ -1,8 +1,10 @@
 /** What a tool declares of its parameters: to the models that call it, and for the values that it is handed. */
 import { fieldsOf } from '../../shared/json'
+import { isChoice } from '../../shared/service-descriptions'
 import type { ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { ANYTHING, declaredMembers, type Schema } from '../../system/declared-values'
 import { inOrder } from '../connections/external/mcp/schema'
+import { allowedValues } from './allowed-values'
 import { normalizeType, typeIn } from './outside-params'
 import { withRequired } from './required-values'
 
@@ -27,13 +29,13 @@ export function schemaOfParams({ params, mcp }: Declaring): Schema {
 const isAlike = (name: string, given: string): boolean => lettersOf(name) === lettersOf(given)
 const lettersOf = (name: string): string => name.replace(/[\s_$.-]/g, '').toLowerCase()
 
-/** The values of a call, as the tool declares them. Fails where one is missing that it needs. */
+/** The values of a call, as the tool declares them. Fails where one is missing that it needs, or isn't allowed. */
 export function declaredValues(tool: Declaring, given: ToolValues): ToolValues {
   const schema = schemaOfParams(tool)
   const values = withRequired(tool, schema, underOwnNames(tool.params, given))
   // What runs a skill's script takes its arguments as a text or as a list.
   if (tool.source === 'skill-script') return values
-  return declaredMembers(values, schema, 'script')
+  return allowedValues(tool, declaredMembers(values, schema, 'script'))
 }
 
 /** Models use an interface's name too, having read it in a description. */
@@ -51,18 +53,21 @@ export function underOwnNames(params: readonly ToolParam[], given: ToolValues): 
 
 /** The user may have given it another type than the one that it came with. */
 function schemaOf({ name, orig, type, desc, options = [] }: ToolParam, known: Schema): Schema {
-  const description = desc || orig || name
+  // Of a long list only the beginning is known.
+  const isPart = options.length > 0 && !isChoice({ options })
+  const description = (desc || orig || name) + (isPart ? ` (${options.join(', ')}, …)` : '')
   // A plug-in's alternatives are shown as a text.
   const isAsItCame = type === 'string' || type === typeIn(known)
   if ((known.anyOf || known.oneOf) && isAsItCame) return { ...known, description }
   const details = normalizeType(known.type) === type ? known : {}
   const choices = type === 'number' ? options.map(Number).filter(Number.isFinite) : options
+  const { enum: _values, ...said } = details
   return {
-    ...details,
+    ...(type === 'array' ? details : said),
     type: details.type ?? type,
     ...(type === 'array' && { items: details.items ?? ANYTHING }),
     ...(type === 'object' && { properties: details.properties ?? {} }),
     description,
-    ...(choices.length > 0 && type !== 'array' && { enum: choices }),
+    ...(choices.length > 0 && type !== 'array' && !isPart && { enum: choices }),
   }
 }

@@ -142,6 +142,7 @@ export function httpOf(given: Partial<HttpBinding>): HttpBinding {
     bodyTemplate: asText(given.bodyTemplate).slice(0, 8000),
     ...(given.bodyType !== undefined && { bodyType: asText(given.bodyType) }),
     resultPath: asText(given.resultPath).slice(0, 200),
+    ...(isRecord(given.answer) && { answer: given.answer }),
   }
 }
 

@@ -23,6 +23,7 @@ export {
 } from './format'
 export { actsOn, namedGroup } from './groups'
 export { showText, showWriting, writing } from './growing-text'
+export { limitsOf } from './limits'
 export {
   choiceBox,
   closeDialogs,

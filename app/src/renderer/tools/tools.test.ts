@@ -111,6 +111,32 @@ test('an imported operation is shown with its own address and names, and both ca
   expect(asked).toEqual(['/b new', '/b?site=N&count=3 new'])
 })
 
+test('what a parameter takes is shown, and a list that is wrong can be cleared', async () => {
+  const asked: string[] = []
+  const service = await serve(({ url }, response) => response.end(JSON.stringify({ asked: asked.push(url!) })))
+  const { page, services, press } = await withTools([], { lang: 'en' })
+  await press('import')
+  await page.click('[data-shows=document]')
+  const parameters = [{ name: 'state', in: 'query', schema: { type: 'string', enum: ['open', 'closed'] } }]
+  const schema = { properties: { asked: { type: 'integer' } } }
+  const get = { parameters, responses: { 200: { content: { 'application/json': { schema } } } } }
+  await page.fill('[name=document]', JSON.stringify({ servers: [{ url: service }], paths: { '/a': { get } } }))
+  await press('parse')
+  await expect
+    .poll(() => page.innerText('.operation-detail'))
+    .toMatch(/state: only open \/ closed\s+Answers: \{ asked \}/)
+  await press('operation')
+  const { id } = await vi.waitUntil(() => services.tools.list()[0])
+  expect((await services.tools.invoke(id, { state: 'new' })).error).toContain('只能填「open / closed」')
+  await press('edit', id)
+  await expect.poll(() => page.innerText('.tool-limits .path')).toBe('only open / closed')
+  await press('unlimit')
+  await press('save')
+  await page.locator('[name=baseUrl]').waitFor({ state: 'detached' })
+  expect((await services.tools.invoke(id, { state: 'new' })).success).toBe(true)
+  expect(asked.at(-1)).toBe('/a?state=new')
+})
+
 test('what stands in the form is tried, without being saved, and is still there afterwards', async () => {
   const code = scriptOf("return '旧'")
   const { page, services, ids, press } = await withTools([{ code, params: [{ name: 'text' }] }])

@@ -80,7 +80,7 @@ export interface ToolCatalogEntry {
   fn: string
   name: string
   desc: string
-  params: { name: string; type: string; required: boolean; desc: string }[]
+  params: { name: string; type: string; required: boolean; desc: string; values?: string[]; format?: string }[]
   /** Its result, in the words of its description or its code. Empty where neither says it. */
   returns: string
 }

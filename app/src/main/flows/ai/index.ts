@@ -10,6 +10,7 @@
 import type { FlowValues, FlowView } from '../../../shared/flows'
 import type { ActingStep, FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shared/flows/runs'
 import { textOrJson } from '../../../shared/json'
+import { formatOf } from '../../../shared/service-descriptions'
 import type { ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { UNFINISHED_REPLY } from '../../../system/model-replies'
@@ -66,12 +67,12 @@ export class FlowAiService {
         fn: tool.fnName,
         name: tool.name,
         desc: truncate(tool.desc, TOOL_DESC_MAX),
-        params: tool.params.map(({ name, type, required, desc }) => ({
-          name,
-          type,
-          required,
-          desc: truncate(desc, PARAM_DESC_MAX),
-        })),
+        params: tool.params.map(param => {
+          const { name, type, required, desc, options = [] } = param
+          const format = formatOf(param)
+          const limits = { ...(options.length > 0 && { values: options }), ...(format && { format }) }
+          return { name, type, required, desc: truncate(desc, PARAM_DESC_MAX), ...limits }
+        }),
         returns: returnsOf(tool),
       }))
   }

@@ -1,4 +1,5 @@
 /** What a tool gives back, as far as it says so or its code shows it. Nothing runs here. */
+import { answerText, mayAnswer } from '../../../shared/service-descriptions'
 import type { ToolView } from '../../../shared/tools'
 import { textInFile } from '../../../system/lenient-files'
 import { truncate } from '../../../system/util'
@@ -31,14 +32,16 @@ function objectsIn(code: string): string[] {
 /** The part of a long description that the catalogue leaves out otherwise. */
 const RESULT = /(?:返回|输出|得到|returns?\b|gives?\b|outputs?\b).*/is
 
-export function returnsOf({ returns, desc, runtime, entryPath }: ToolView): string {
-  if (returns) return returns
+export function returnsOf({ returns, desc, runtime, entryPath, http }: ToolView): string {
+  const said = returns || (runtime === 'http' && http ? answerText(http) : '')
+  if (said) return said
   const shown = runtime === 'node' ? objectsIn(textInFile(entryPath)).join(' ') : ''
   return truncate([RESULT.exec(desc)?.[0], shown].filter(Boolean).join(' ').trim(), MOST_CHARS)
 }
 
-/** Whether a field may be in its result. Of a service nobody knows. */
-export const mayGive = ({ returns, desc, runtime, entryPath }: ToolView, path: string): boolean => {
+/** Whether a field may be in its result. Of a service without a description nobody knows. */
+export const mayGive = ({ returns, desc, runtime, entryPath, http }: ToolView, path: string): boolean => {
+  if (runtime === 'http' && http) return mayAnswer(http, path)
   const [field = ''] = path.split(/[.[\]]+/).filter(Boolean)
   return runtime !== 'node' || `${returns}\n${desc}\n${textInFile(entryPath)}`.includes(field)
 }

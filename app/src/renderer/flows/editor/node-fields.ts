@@ -19,6 +19,7 @@ import {
 import { textOrJson } from '../../../shared/json'
 import { button, field } from '../../common/controls'
 import { namedGroup } from '../../common/groups'
+import { limitsOf } from '../../common/limits'
 import { say } from '../../common/say'
 import { type Choice, choiceField, ICON, said, textField } from '../parts'
 import { type Draft, titleOf } from './draft'
@@ -72,12 +73,15 @@ function paramRows(node: ToolNode, draft: Draft): Markup {
     ['file', '文件路径'],
     ['var', '变量'],
   )
-  return html`${params.map(({ name, desc, required }, index) => {
+  return html`${params.map((param, index) => {
+    const { name, desc, required } = param
     const input = node.inputs[index]!
+    const limits = limitsOf(param)
     return html`
       <div class="flow-param" ${namedGroup(name)}>
         <span class="hint" translate="no" title="${desc}">${name}${required && html`<span class="hint bad"> *</span>`}</span>
         <div class="flow-row">${choiceField(`inputs.${index}.from`, input.from, sources, '值从哪来')}${sourceFields(`inputs.${index}`, input, draft)}</div>
+        ${limits && html`<div class="hint path" translate="no">${limits}</div>`}
       </div>`
   })}`
 }

@@ -1,6 +1,7 @@
 /** The table of a tool's parameters. An entry keeps all that its row doesn't show, or that nobody has changed. */
+import { withoutLimits } from '../../../shared/service-descriptions'
 import { PARAM_TYPES, PARAMS_MAX, type ToolParam } from '../../../shared/tools'
-import { $, actsOn, html, pressed, say, setMarkup, toast } from '../../common'
+import { $, actsOn, html, limitsOf, pressed, say, setMarkup, toast, verbatim } from '../../common'
 
 export const newParam = (name: string, desc = '', required = false): ToolParam => ({
   name,
@@ -14,9 +15,16 @@ export const newParam = (name: string, desc = '', required = false): ToolParam =
 const outsideField = ({ orig }: ToolParam) => html`
   <input class="input" data-member="orig" value="${orig}" placeholder="${say('对方用的名字')}" title="${say('调用时对方收到的名字。对方改了名，在这里改')}" spellcheck="false">`
 
+/** A list that is wrong would keep every call from leaving. */
+const limitsRow = (limits: string) => html`
+  <div class="hint tool-limits"><span class="path">${verbatim(limits)}</span>
+    <button type="button" class="btn small" data-do="unlimit" title="${say('说明写错了或已过时，就不再按它检查')}">不限制</button>
+  </div>`
+
 const row = (param: ToolParam, index: number, isImported: boolean) => {
   const { name, orig, type, desc, required } = param
   const hasOutsideName = isImported || Boolean(orig)
+  const limits = limitsOf(param)
   return html`
   <div class="tool-param ${hasOutsideName && 'imported'}" ${actsOn(index, name)}>
     <input class="input" data-member="name" value="${name}" placeholder="${say('参数名')}" spellcheck="false">
@@ -27,6 +35,7 @@ const row = (param: ToolParam, index: number, isImported: boolean) => {
     <input class="input" data-member="desc" value="${desc}" placeholder="${say('参数说明（给模型看）')}">
     <label class="check"><input type="checkbox" data-member="required" ${required && 'checked'}>必填</label>
     <button type="button" class="btn-icon" data-do="drop" title="${say('删除该参数')}">✕</button>
+    ${limits && limitsRow(limits)}
   </div>`
 }
 
@@ -46,6 +55,7 @@ export class ParamTable {
     _rows.addEventListener('click', event => {
       const { action, id } = pressed(event)
       if (action === 'drop') this.show(this.entries.toSpliced(Number(id), 1))
+      if (action === 'unlimit') this.show(this.entries.with(Number(id), withoutLimits(this.entries[Number(id)]!)))
     })
   }
 

@@ -1,4 +1,5 @@
 /** The markup of the dialog in which a tool is made or changed. */
+import { answerText } from '../../../shared/service-descriptions'
 import { DESC_MAX, HTTP_METHODS, TOOL_NAME_MAX, type ToolDraft, type ToolView } from '../../../shared/tools'
 import { html, listed, type Markup, say, state, titled, verbatim } from '../../common'
 import { lines, modelOptions } from '../parts'
@@ -46,6 +47,7 @@ const httpBox = (http: ToolView['http'] | undefined) => html`
     </div>
     <label class="field"><span>${titled('返回结果取哪一层（可留空；填 data.items 表示只把该字段作为结果）')}</span>
       <input name="resultPath" value="${http?.resultPath}" placeholder="${say('留空=用整个返回；也可填 data.items')}" spellcheck="false">
+      ${http?.answer && html`<span class="hint">对方返回：${verbatim(answerText({ answer: http.answer, resultPath: '' }))}</span>`}
     </label>
   </div>`
 

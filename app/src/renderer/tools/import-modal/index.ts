@@ -2,6 +2,7 @@
 
 import { isWebAddress } from '../../../shared/addresses'
 import type { McpToolListing } from '../../../shared/connections/external'
+import { answerText } from '../../../shared/service-descriptions'
 import { type OpenApiOperation, TOOL_NAME_MAX } from '../../../shared/tools'
 import {
   $,
@@ -10,6 +11,7 @@ import {
   answerOf,
   closeModal,
   html,
+  limitsOf,
   modalShell,
   onPress,
   openModal,
@@ -122,20 +124,26 @@ class ImportDialog {
     if (!this._shown?.server) this._baseUrl = address.value.trim()
     this._shown = this._chosenOperation()
     address.value = this._shown?.server || this._baseUrl
-    const { description = '', params = [] } = this._shown ?? {}
-    setMarkup($('.operation-detail', this._mask), lines(verbatim(description), paramsText(params)))
+    const { description = '', params = [], answer } = this._shown ?? {}
+    const limited = params.filter(limitsOf).map(param => verbatim(`${param.name}: ${limitsOf(param)}`))
+    const answered = answer && html`对方返回：${verbatim(answerText({ answer, resultPath: '' }))}`
+    setMarkup(
+      $('.operation-detail', this._mask),
+      lines(verbatim(description), paramsText(params), ...limited, answered),
+    )
   }
 
   private async _importOperation(button: HTMLButtonElement): Promise<void> {
-    const operation = this._chosenOperation()
-    if (!operation) return toast('请选择接口', 'warn')
+    const chosen = this._chosenOperation()
+    if (!chosen) return toast('请选择接口', 'warn')
     const baseUrl = this._entered('baseUrl')
     if (!isWebAddress(baseUrl)) return toast('请填写以 http:// 或 https:// 开头的基地址', 'error')
-    const { method, path, params, bodyType, basePath } = operation
+    // Its own address stands in the field, where the user may have changed it.
+    const { server: _server, ...operation } = chosen
     const name = operation.name.slice(0, TOOL_NAME_MAX)
-    const desc = operation.description || `${method} ${path}`
+    const desc = operation.description || `${operation.method} ${operation.path}`
     const answer = await whileReading(button, '导入中…', () =>
-      answerOf(API.toolImportOpenApi({ name, desc, baseUrl, method, path, params, bodyType, basePath }), '导入失败'),
+      answerOf(API.toolImportOpenApi({ ...operation, name, desc, baseUrl }), '导入失败'),
     )
     if (!answer.ok) return toast(answer.message, 'error', 8000)
     toast(html`✅ 已导入接口工具「${verbatim(answer.value.name)}」，可点「🧪 测试」验证`, 'success', 7000)

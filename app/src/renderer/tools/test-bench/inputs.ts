@@ -1,7 +1,7 @@
 /** A field for each parameter, and the values that they hold. */
 import { parseJson } from '../../../shared/json'
 import type { ToolParam, ToolRuntime, ToolValues, ToolView } from '../../../shared/tools'
-import { $, $$, actsOn, apiPickFile, apiPickFolder, html, type Markup, say, verbatim } from '../../common'
+import { $, $$, actsOn, apiPickFile, apiPickFolder, html, limitsOf, type Markup, say, verbatim } from '../../common'
 
 /** Where two buttons may spare the typing of a path. */
 const PATH_LIKE = /路径|目录|文件|path|dir|file|folder/i
@@ -28,7 +28,7 @@ export function inputs(params: readonly ToolParam[]): Markup {
   return html`${params.map(
     param => html`
       <div class="tool-input" ${actsOn(param.name, param.name)}>
-        <div>${verbatim(param.name)} <small>${param.type}${param.required && '，必填'}${param.desc && html`｜${verbatim(__i18n.translateRemarks(param.desc))}`}</small></div>
+        <div>${verbatim(param.name)} <small>${param.type}${param.required && '，必填'}${param.desc && html`｜${verbatim(__i18n.translateRemarks(param.desc))}`}${limitsOf(param) && html`｜${verbatim(limitsOf(param))}`}</small></div>
         ${control(param)}
       </div>`,
   )}`

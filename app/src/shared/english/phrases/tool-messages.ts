@@ -109,6 +109,9 @@ export const toolMessages: Phrases = [
     '". Without it more would be deleted than meant, so the call was not sent',
   ],
   ['」要填数字，收到的是「', '" takes a number, and got "'],
+  ['」只能填「', '" takes only "'],
+  ['」，收到的是「', '", and got "'],
+  ['」要填日期（如 2026-12-31），收到的是「', '" takes a date (such as 2026-12-31), and got "'],
   ['」要填一个能读取的文件，请求没有发出：', '" takes a file that can be read; no request was sent: '],
   [
     '。请求已经发出，对方可能已经执行了这次操作：请先查询核实结果，确认没有执行再重试，不要直接重复提交',
