@@ -1,11 +1,12 @@
 /** The files that a run writes: where they may lie, and whether they are still what it has written. */
 import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { copyFile, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { basename, extname, join, parse, relative, resolve, sep } from 'node:path'
 import { type FlowNode, type FlowValues, fileOf, type ResultFile } from '../../../shared/flows'
 import { textOrJson, textsWithin, withTexts } from '../../../shared/json'
+import { takeFreeFilePath } from '../../../system/free-names'
 import { isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
-import { errorText } from '../../../system/util'
+import { errorText, localStamp } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { csvText } from '../../documents/csv-file'
 import { isCsv, isDocx, isWorkbook } from '../../documents/file-kinds'
@@ -42,10 +43,16 @@ async function storeFile(run: RunState, file: ResultFile, result: unknown, recei
   }
   try {
     const content = isFile ? await readFile(received) : await contentFor(path, given)
-    const isLost = run.loop?.mode === 'for' && run.written.has(pathKey(path)) && !(await goesOnWith(path, content))
-    await writeWholeFile(path, content)
+    const isOwn = run.written.has(pathKey(path))
+    const isLost = (!isOwn || run.loop?.mode === 'for') && !(await goesOnWith(path, content))
+    const earlier = isLost && !isOwn ? await copyWithDay(path) : ''
+    await writeWholeFile(path, content).catch(async error => {
+      if (earlier) await rm(earlier, { force: true })
+      throw error
+    })
+    if (earlier) run.remarks.push(`「${basename(path)}」里原来的内容没有丢，已另存为「${earlier}」`)
     run.written.set(pathKey(path), { path, digest: digestOf(content) })
-    if (isLost) note(run, `「${path}」写了不止一次，只留下了最后一次的内容`)
+    if (isLost && isOwn) note(run, `「${path}」写了不止一次，只留下了最后一次的内容`)
   } catch (error) {
     throw new Error(`没能写入「${path}」：${errorText(error)}`)
   }
@@ -67,10 +74,28 @@ function openable(path: string, content: unknown): string {
   return path
 }
 
-/** Two people of the same name would be left with one letter. A list that grows from round to round loses nothing. */
+/**
+ * Two people of the same name would be left with one letter, and a flow that runs each day with its last report. A list
+ * that grows loses nothing.
+ */
 async function goesOnWith(path: string, content: string | Uint8Array): Promise<boolean> {
-  const earlier = await readFile(path, 'utf8').catch(() => '')
-  return content.toString().includes(earlier.replace(/(?<![\s\]}])[\s\]}]+$/, ''))
+  const earlier = await readFile(path).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw error
+    return ''
+  })
+  if (typeof content !== 'string') return earlier === '' || digestOf(earlier) === digestOf(content)
+  return content.includes(earlier.toString().replace(/(?<![\s\]}])[\s\]}]+$/, ''))
+}
+
+/** Its name says when the file was written. Later steps may read the new one by the old name. */
+async function copyWithDay(path: string): Promise<string> {
+  const { dir, name, ext } = parse(path)
+  const { atime, mtime } = await stat(path)
+  const day = localStamp(mtime, '').replace(/^(\d{4})(\d\d)(\d\d).*/, '$1-$2-$3')
+  const copy = await takeFreeFilePath(join(dir, `${name}_${day}${ext}`))
+  await copyFile(path, copy)
+  await utimes(copy, atime, mtime)
+  return copy
 }
 
 async function contentFor(path: string, content: unknown): Promise<string | Uint8Array> {

@@ -26,6 +26,7 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
     results: new Map(),
     soft: [],
     notes: [],
+    remarks: [],
     written: new Map(),
     endings: new Map(),
     answers: [],
@@ -53,9 +54,10 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
   } satisfies FlowRunResult
 }
 
-function summaryOf({ flow, trace, soft, notes }: RunState, ms: number, failure: Failure | undefined): string {
+function summaryOf({ flow, trace, soft, notes, remarks }: RunState, ms: number, failure: Failure | undefined): string {
   const count = trace.filter(({ skipped }) => !skipped).length
-  const told = notes.length > 0 ? `。请留意：${listed(notes)}` : ''
+  const noted = notes.length > 0 ? `。请留意：${listed(notes)}` : ''
+  const told = noted + (remarks.length > 0 ? `。${listed(remarks)}` : '')
   if (failure) return `编排「${flow.name}」在第 ${count} 步失败（${failure.label}）：${failure.error}${told}`
   const isWhole = soft.length + notes.length === 0
   const passedOver = soft.length > 0 ? `（其中 ${soft.length} 步按设置跳过：${listed(soft)}）` : ''

@@ -1,5 +1,5 @@
 /** Flows as an office draws them, run over real tools, files and a scripted model. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
@@ -425,6 +425,28 @@ test('a text that a step stores as a Word file is one', async () => {
     toolNode('w', services.echo.id, { inputs: [fixed('text', '# 停水通知\n\n周三停水。')], store }),
   ])
   expect(paragraphsOf(join(services.out, '通知.docx'))).toEqual(['停水通知', '周三停水。'])
+})
+
+test('yesterday’s result stays under the name of its day, and today’s has the one that later steps read', async () => {
+  const services = flowServices()
+  const day = async (text: string, path: string) => {
+    const store = { file: { path, contentPath: 'text' } }
+    const run = await services.runOnce([toolNode('w', services.echo.id, { inputs: [fixed('text', text)], store })])
+    const [file, yesterday] = [join(services.out, path), new Date(2026, 11, 28, 23)]
+    utimesSync(file, yesterday, yesterday)
+    return run.summary
+  }
+  const named = (path: string) => readdirSync(services.out).filter(name => name.startsWith(path))
+  await day('# 周一', '汇总.docx')
+  expect(await day('# 周二', '汇总.docx')).toMatch(/全部成功.*原来的内容没有丢，已另存为「.*汇总_2026-12-28.docx」/)
+  expect(paragraphsOf(join(services.out, '汇总.docx'))).toEqual(['周二'])
+  expect(paragraphsOf(join(services.out, '汇总_2026-12-28.docx'))).toEqual(['周一'])
+  await day('# 周三', '汇总.docx')
+  expect(named('汇总').sort()).toEqual(['汇总.docx', '汇总_2026-12-28.docx', '汇总_2026-12-28_2.docx'])
+  // A list to which each day adds something has all of the days before.
+  await day('周一\n', '台账.md')
+  expect(await day('周一\n周二\n', '台账.md')).not.toContain('另存')
+  expect(named('台账')).toEqual(['台账.md'])
 })
 
 test('two items that write the same file are told, and a list that grows in one is not', async () => {

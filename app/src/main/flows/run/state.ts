@@ -46,6 +46,8 @@ export interface RunState extends RunMeans {
   soft: string[]
   /** What no step has failed at, and the user must know all the same. */
   notes: string[]
+  /** What the user may want to know though all went well. */
+  remarks: string[]
   /** Of the data, what comes from the user alone. */
   typed: TemplateContext
   /** The files that this run has written, by the keys of their paths. */

@@ -64,6 +64,7 @@ export const flowMessages: Phrases = [
     '。要写到别处，请让路径以自己填的文件夹开头',
     '. To write elsewhere, begin the path with a folder that you name yourself',
   ],
+  ['」里原来的内容没有丢，已另存为「', '" had an earlier content, which is kept as "'],
   ['」写了不止一次，只留下了最后一次的内容', '" was written more than once, and only its last content is left'],
   ['」没法直接由文字写成，已存成「', '" can\'t be made of a text. It was saved as "'],
   ['文字不能存成 ', 'No text can be a file of this kind: '],
