@@ -83,7 +83,11 @@ test.each([
 test('a model with a smaller window than was thought still hears of everything', async () => {
   const refusal = "This model's maximum context length is 16000 tokens."
   await using server = await startModelServer(({ body }) =>
-    JSON.stringify(body).length > 25_000 ? { status: 400, error: refusal } : '完成',
+    JSON.stringify(body).length > 25_000
+      ? { status: 400, error: refusal }
+      : /neither（/.test(body.messages.at(-1)!.content)
+        ? 'neither'
+        : '完成',
   )
   const folder = scratchDir()
   const attachments = ['甲.md', '乙.md'].map(name => ({ name, path: join(folder, name) }))
@@ -99,7 +103,7 @@ test('a model with a smaller window than was thought still hears of everything',
 
 test('a task that is continued after a restart has its attachments and its whole earlier result', async () => {
   const report = Array.from({ length: 900 }, (_, index) => `第${index}节的正文。`).join('\n')
-  await using server = await startModelServer([report, '已改短'])
+  await using server = await startModelServer([report, 'neither', '已改短'])
   const path = join(scratchDir(), '合同.md')
   writeFileSync(path, '甲方应于三日内付款。')
   const before = taskRunner(server)
@@ -109,7 +113,7 @@ test('a task that is continued after a restart has its attachments and its whole
   const { run, seen } = taskRunner({ ...server, common: before.common })
   run.startTask({ mode: 'manual', message: '第 800 节写短些', continueTaskId: id })
   await seen(id, 'taskEnd')
-  const [system, user] = server.requests[1]!.body.messages
+  const [system, user] = server.requests[2]!.body.messages
   expect(user!.content).toContain('甲方应于三日内付款。')
   expect(system!.content).toContain(report)
 })

@@ -125,6 +125,7 @@ async function change(work: AnsweredWork, document: KnownDocument, text: string)
       version: { text },
       wish: isNew ? forMore(place.wish) : wish,
       asked: work,
+      isAnswered: true,
       isMeant: () => true,
     })) ?? []
   )
@@ -145,6 +146,7 @@ async function writeOut(work: AnsweredWork, outline: KnownDocument): Promise<Ste
   const isFree = !(await isOpenElsewhere(path)) && !(await work.context.isFileLocked(path))
   // Its user may have set marks in it since, also while the text was written.
   const state = await versionAt(path)
+  if (isStopped(work.step)) return []
   const isAsMade = work.round.task.steps.some(step => notesOf(step, 'document-made').some(made => made.state === state))
   if (part === 'add' || !isFree || !isAsMade) return change(work, outline, text)
   await keep(work, path)
@@ -162,6 +164,7 @@ async function makeNew(
 ): Promise<StepNote[]> {
   const { place, step } = work
   const form = await formOf(work, documents, text)
+  if (isStopped(step)) return []
   const own = documentIn(text).trim()
   // A workbook is more than a text can be, but Excel opens this.
   const ending = form ? extname(form.path) : isForExcel(name, place.wish, own) ? '.csv' : '.docx'
@@ -171,8 +174,11 @@ async function makeNew(
     await writeWholeFile(path, isDocx(path) ? await renderDocxFromMd(own) : isCsv(path) ? csvText(own) : `${own}\n`)
     return [{ kind: 'made-new', path, from: '' }]
   }
-  return (await copyOfForm(place, step, path, { form: form.path, version: { text } })) ?? []
+  return (await copyOfForm(place, step, path, { form: form.path, version: { text }, isAnswered: true })) ?? []
 }
+
+/** Nobody has answered then what is meant, and whoever goes on has the answer in the chat. */
+const isStopped = ({ abortController }: Work['step']): boolean => abortController?.signal.aborted === true
 
 function nameFor(name: string, ending: string, like?: KnownDocument): string {
   const said = basename(name.replace(/[《》"“”*`]/g, '').replaceAll('\\', '/'))
@@ -220,12 +226,9 @@ async function likely(work: Work, documents: readonly KnownDocument[], text: str
   // It may hold versions of others, too.
   const isVersion = ({ document, changes, known, kept }: Trial) =>
     changes + kept.length > 0 && (known >= KNOWN || known * text.length >= KNOWN * document.text.length)
-  // New text for a document is less than what there is. Whatever is more is a text of its own.
-  const isAddition = ({ document, changes, unplaced }: Trial) =>
-    changes > 0 && unplaced.length === 0 && text.length < document.text.length
   const isPair = ({ changes, unplaced }: Trial) => isPairs && changes + unplaced.length > 0
   return trials
-    .filter(trial => isPair(trial) || isVersion(trial) || isAddition(trial))
+    .filter(trial => isPair(trial) || isVersion(trial))
     .sort(
       (one, other) =>
         other.quoted - one.quoted || one.unplaced.length - other.unplaced.length || other.common - one.common,
@@ -310,18 +313,14 @@ async function changeSeveral(
   return notes
 }
 
-/**
- * Somebody may want more in a document, and get that alone, or another file made of it. Whoever could have saved it has
- * only answered.
- */
+/** Somebody may want more in a document, and get that alone, however long, or another file made of it. */
 async function documentToAddTo(work: AnsweredWork, documents: readonly KnownDocument[]) {
-  const { step, place, answer } = work
+  const { place, answer } = work
   const commonIn = (document: KnownDocument) => commonWith(document, place.wish + answer)
   const [document] = documents.toSorted((one, other) => commonIn(other) - commonIn(one))
   const isAsking = [place.wish, answer].some(text => /[?？]\s*$/.test(text))
-  if (!document || !step.isTextOnly || isAsking) return undefined
+  if (!document || isAsking) return undefined
   if (asksForFile(place.wish)) return document
-  if (answer.length >= document.text.length) return undefined
   const { changes, unplaced } = await trialOf(work, document, answer)
   return changes + unplaced.length > 0 ? document : undefined
 }

@@ -68,7 +68,7 @@ test('the original of a file that the user gave stays, and the result names it; 
   writeFileSync(a, '甲方条款')
   writeFileSync(b, '乙方条款')
   const script = python(`open(${JSON.stringify(a)}, 'w').write('over')`)
-  await using server = await startModelServer(rounds(callTools(['run_script', { script }]), '两份一致'))
+  await using server = await startModelServer(rounds(callTools(['run_script', { script }]), '两份一致', 'neither'))
   const { finish } = taskRunner(server)
   const attachments = [a, b].map(path => ({ name: 'x', path }))
   const task = await finish({ message: '比较两份合同', skillIds: ['写作'], attachments })

@@ -82,6 +82,8 @@ interface Wanted extends Omit<Change, 'file'> {
   asked?: Asked | undefined
   /** What is changed, where that isn't the document as it is now. */
   file?: string
+  /** Its text stands in the chat, and whoever goes on after a stop gets it from there. */
+  isAnswered?: true
   /** Whether the outcome is what the document is to become. */
   isMeant?(changed: ChangedCopy): boolean | Promise<boolean>
 }
@@ -94,12 +96,12 @@ export async function changeDocument(
   place: Workplace,
   step: LiveStep,
   path: string,
-  { isMeant = ({ changes }) => changes > 0, asked, ...change }: Wanted,
+  { isMeant = ({ changes }) => changes > 0, asked, isAnswered, ...change }: Wanted,
 ): Promise<StepNote[] | undefined> {
   try {
     await using first = await changedCopy(path, change, limitsFor(step))
     if (asked && first.isRetold && (await isSummary(asideOf(asked), basename(path), await textIn(change))))
-      return changeDocument(place, step, path, { ...change, isMeant, wish: forMore(place.wish) })
+      return changeDocument(place, step, path, { ...change, isMeant, isAnswered, wish: forMore(place.wish) })
     if (!(await isMeant(first))) return undefined
     const isLess = asked && first.kept.length > 0 && (await isToGo(asideOf(asked), basename(path), first.kept))
     await using less = isLess
@@ -124,6 +126,7 @@ export async function changeDocument(
     place.context.log(`[run] 未能改动 ${path}：${error}`)
     const otherwise = code === WORKER_TIMEOUT ? 'too-long' : 'unreadable'
     const why = step.abortController?.signal.aborted ? 'stopped' : otherwise
+    if (isAnswered && why === 'stopped') return []
     return [{ kind: 'not-changed', path, at: await keepText(place, path, change), why }]
   }
 }
@@ -171,9 +174,9 @@ export async function copyOfForm(
   place: Workplace,
   step: LiveStep,
   path: string,
-  { form, version, isMeant = () => true }: Pick<Wanted, 'version' | 'isMeant'> & { form: string },
+  { form, isMeant = () => true, ...change }: Pick<Wanted, 'version' | 'isMeant' | 'isAnswered'> & { form: string },
 ): Promise<StepNote[] | undefined> {
-  const notes = await changeDocument(place, step, path, { file: form, version, wish: withAll(place.wish), isMeant })
+  const notes = await changeDocument(place, step, path, { ...change, file: form, wish: withAll(place.wish), isMeant })
   if (!notes || !existsSync(path)) return notes
   await noteTemplate(place.task, path, form)
   return [{ kind: 'made-new', path, from: form }, ...notes.filter(({ kind }) => kind !== 'worked-in')]
