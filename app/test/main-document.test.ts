@@ -72,7 +72,7 @@ test('a workflow drafts, takes back a marked copy, and puts pictures under the m
 
   await expect.poll(() => dialog.innerText()).toMatch(/第 3 步（图片插入） 已完成.*真实修改（大小 \d+ → \d+ 字节）/)
   expect(server.requests[2]!.body.messages[0]!.content).toContain('标注4｜第1段｜文字：<b>表内</b>')
-  expect(paragraphsOf(path)).toEqual([marks[0], '<11>', marks[1], marks[2], '<33>'])
+  expect(paragraphsOf(path)).toEqual(['<11>', '基坑', marks[1], '<33>', '塔吊'])
   await dialog.locator('[data-do=stop]').click()
   await expect.poll(() => taskOf(id)).toMatchObject({ status: 'stopped', error: '用户在主载体文件校验后选择停止' })
   expect(existsSync(path)).toBe(true)

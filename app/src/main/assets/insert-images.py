@@ -1,5 +1,5 @@
 # -*- coding: utf-8 -*-
-"""Puts pictures below the marked paragraphs of a Word document, and prints one line of JSON about it."""
+"""Puts pictures in their marked places in a Word document, and prints one line of JSON about it."""
 import argparse
 import io
 import json
@@ -28,6 +28,8 @@ ROOM_FOR_MARK = Cm(1.5)
 EXIF_ORIENTATION = 274
 # What the text of a document lies in. These are opened, and all other elements counted, as whoever has listed the marks does.
 CONTAINERS = [qn(name) for name in ('w:body', 'w:sdt', 'w:sdtContent', 'w:customXml')]
+COLOURS = ('w:color', 'w:highlight', 'w:shd')
+HAND_MARKS = COLOURS + ('w:b', 'w:bCs', 'w:i', 'w:iCs', 'w:u')
 CHINESE = '零一二三四五六七八九'
 COUNT = r'[0-9]{1,3}(?:-[0-9]{1,3})*|[一二三四五六七八九十]{1,3}'
 # "图3_", "3、", "Picture 12.png" and "图三塔吊", but neither "2号楼" nor "20241203_1".
@@ -80,11 +82,12 @@ def number_of(path, known):
 
 
 def paired(pictures, known):
-    """Each mark with its picture. Of several for one mark nobody knows which is meant."""
+    """Each open mark with its picture. Of several for one mark nobody knows which is meant."""
     own = {}
     for path in pictures:
         own.setdefault(number_of(path, known), []).append(path)
-    return [(mark, own[mark['number']][0]) for mark in known['marks'] if len(own.get(mark['number'], [])) == 1]
+    return [(mark, own[mark['number']][0]) for mark in known['marks']
+            if not mark['isDone'] and len(own.get(mark['number'], [])) == 1]
 
 
 def body_elements(container):
@@ -95,22 +98,14 @@ def body_elements(container):
             yield element
 
 
-def pictures_below(paragraph):
-    """What the pictures directly below it are called."""
-    below, found = paragraph.getnext(), []
-    while below is not None and any(True for _ in below.iter(qn('w:drawing'), qn('pic:pic'), qn('w:pict'))):
-        found.append(next((each.get('descr') or '' for each in below.iter(qn('wp:docPr'))), ''))
-        below = below.getnext()
-    return found
-
-
-def put_below(document, anchor, picture, width):
-    """Answers what has kept the picture out, if anything has."""
-    anchor = Paragraph(anchor, document._body)
+def put(document, mark, place, above, picture, width):
+    """Below what is known to be `above`, or over a line that becomes its name. Answers what has kept the picture out, if anything has."""
+    anchor = Paragraph(place, document._body)
     paragraph = document.add_paragraph()
     paragraph.alignment = WD_ALIGN_PARAGRAPH.CENTER
     # In a document with lines of a fixed height, one line of the picture would show.
     paragraph.paragraph_format.line_spacing = 1.0
+    paragraph.paragraph_format.first_line_indent = 0
     try:
         shape = paragraph.add_run().add_picture(for_word(picture))
     except Exception as error:
@@ -118,9 +113,45 @@ def put_below(document, anchor, picture, width):
         return 'failed to embed image %s: %s' % (os.path.basename(picture), reason(error))
     room_across, room_down = room_around(anchor)
     scale = min(min(Cm(width), room_across) / shape.width, room_down / shape.height)
-    shape._inline.docPr.set('descr', os.path.basename(picture))
     shape.width, shape.height = Emu(int(shape.width * scale)), Emu(int(shape.height * scale))
-    anchor._p.addnext(paragraph._p)
+    # By this the next run knows the place again.
+    shape._inline.docPr.set('name', 'mark %s %s' % (mark['number'], os.path.basename(picture)))
+    shape._inline.docPr.set('descr', mark['named'] or mark['wish'])
+    if mark['isLine']:
+        paragraph.paragraph_format.keep_with_next = True
+        place.addprevious(paragraph._p)
+    else:
+        above[place].addnext(paragraph._p)
+        above[place] = paragraph._p
+
+
+def give_name(place, mark):
+    """What has asked for the picture says what it is. A line of its own without a word goes."""
+    texts = list(place.iter(qn('w:t')))
+    whole = ''.join(text.text or '' for text in texts)
+    start = whole.find(mark['said']) if mark['said'] else -1
+    if start < 0:
+        return
+    end, at, name = start + len(mark['said']), 0, mark['named']
+    for text in texts:
+        own = text.text or ''
+        first, last = max(start - at, 0), min(end - at, len(own))
+        at += len(own)
+        if first >= last:
+            continue
+        text.text = own[:first] + name + own[last:]
+        text.set(qn('xml:space'), 'preserve')
+        name = ''
+        look = text.getparent().find(qn('w:rPr'))
+        for sign in HAND_MARKS if mark['said'] != mark['named'] else COLOURS:
+            for each in look.findall(qn(sign)) if look is not None else []:
+                look.remove(each)
+    if mark['isLine']:
+        if any(text.text and text.text.strip() for text in texts):
+            Paragraph(place, None).alignment = WD_ALIGN_PARAGRAPH.CENTER
+            Paragraph(place, None).paragraph_format.first_line_indent = 0
+        elif not place.findall('.//' + qn('w:sectPr')):
+            place.getparent().remove(place)
 
 
 def room_around(paragraph):
@@ -234,34 +265,35 @@ def insert(options):
     if not marks:
         raise Failure('no marker paragraphs found in the docx')
 
-    pairs = paired(pictures, known)
-    plan = [(mark, picture) for mark, picture in pairs if paragraph_of(mark, elements) is not None]
+    plan = [(mark, picture) for mark, picture in paired(pictures, known) if paragraph_of(mark, elements) is not None]
+    there = [mark['file'] for mark in marks if mark['isDone']]
     placed = [picture for _, picture in plan]
-    known['left'] = [picture for picture in pictures if picture not in placed]
+    known['left'] = [picture for picture in pictures if picture not in placed and os.path.basename(picture) not in there]
     left = dict(left=[os.path.basename(picture) for picture in known['left']])
     if not plan:
         write_down(known, options.mapping)
-        raise Failure('no image could be assigned to any marker paragraph')
-    plan = [entry for entry in plan if not is_there(*entry, marks=marks, elements=elements)]
-    if not plan:
-        write_down(known, options.mapping)
+        if not any(mark['isDone'] for mark in marks):
+            raise Failure('no image could be assigned to any marker paragraph')
         note = 'all marker paragraphs already have an image below them; nothing to insert (idempotent re-run)'
         return dict(success=True, inserted=0, note=note, **left)
 
-    # The last one first, so that those of one paragraph stand in its order.
-    faults = [put_below(document, paragraph_of(mark, elements), picture, options.max_width)
-              for mark, picture in reversed(plan)][::-1]
+    # Several of one paragraph stand in the order of their marks.
+    above = {elements[mark['element']]: elements[mark['element']] for mark, _ in plan}
+    faults = [put(document, mark, elements[mark['element']], above, picture, options.max_width)
+              for mark, picture in plan]
     plan = [entry for entry, fault in zip(plan, faults) if not fault]
     faults = [fault for fault in faults if fault]
     if not plan:
         raise Failure('; '.join(faults))
+    for mark, picture in plan:
+        give_name(elements[mark['element']], mark)
+        mark.update(isDone=True, file=os.path.basename(picture))
     save(document, options.word)
     places = {element: place for place, element in enumerate(body_elements(document.element.body))}
+    details = [dict(anchor=mark['element'], image=mark['file'], keyword=mark['wish']) for mark, _ in plan]
     for mark in marks:
-        mark['element'] = places[elements[mark['element']]]
+        mark['element'] = places.get(elements[mark['element']], mark['element'])
     write_down(known, options.mapping)
-    details = [dict(anchor=mark['element'], image=os.path.basename(picture), keyword=mark['wish'])
-               for mark, picture in plan]
     outcome = dict(success=True)
     if faults:
         faults.append('the other pictures are in the document')
@@ -277,12 +309,6 @@ def paragraph_of(mark, elements):
         raise Failure('the document has changed since its marks were listed')
     element = elements[mark['element']]
     return element if element.tag == qn('w:p') and not mark['isInside'] else None
-
-
-def is_there(mark, picture, marks, elements):
-    below = pictures_below(elements[mark['element']])
-    return os.path.basename(picture) in below or len(below) >= sum(
-        other['element'] == mark['element'] for other in marks)
 
 
 def write_down(known, path):

@@ -10,7 +10,8 @@
  * steps/                       have a model work, called by the platform or in a session of an outside agent backend
  * texts/                       what that model gets, within its window: instruction, request, attachments, earlier rounds
  * instruction/                 who it is, what it can use, and which rules bind it
- * pictures/ main-document/     what several steps do with one document
+ * main-document/               what several steps do with one document
+ * pictures/                    how it gets its pictures
  * local-commands/ bindings/    scripts that take the place of a model; tools, services and skills, here or gone
  * files/ store/                what rounds find, make and may write over; the tasks' records on the disk
  * ```

@@ -21,6 +21,7 @@ const PREFIXES: [RegExp, string][] = [
   [/\/wordprocessingml(\/2006)?\/main$/, 'w'],
   [/\/officeDocument(\/2006)?\/math$/, 'm'],
   [/\/drawingml(\/2006)?\/main$/, 'a'],
+  [/\/drawingml(\/2006)?\/wordprocessingDrawing$/, 'wp'],
   [/\/drawingml(\/2006)?\/chart$/, 'c'],
   [/\/drawingml(\/2006)?\/diagram$/, 'dgm'],
   [/\/drawing\/2008\/diagram$/, 'dsp'],

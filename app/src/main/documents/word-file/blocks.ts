@@ -11,6 +11,13 @@ export interface Paragraph {
   /** Text boxes, diagrams and charts that hang on it. */
   boxes: Block[]
   notes: Note[]
+  pictures: Picture[]
+}
+
+export interface Picture {
+  name: string
+  /** What it shows, for those who can't see it. */
+  words: string
 }
 
 export interface Run {
@@ -40,6 +47,7 @@ export const paragraphOf = (text = ''): Paragraph => ({
   runs: text ? [runOf(text)] : [],
   boxes: [],
   notes: [],
+  pictures: [],
 })
 
 export const runOf = (text: string): Run => ({ text, isStruck: false, raised: 0, marks: [], comments: [] })

@@ -1,6 +1,6 @@
 /** The text of a main document, paragraph by paragraph, and what its user has marked in it by hand. */
-import { placesIn } from '../picture-places'
-import type { Block, Paragraph, Run } from './blocks'
+import { nameIn, placesIn, wishIn } from '../picture-places'
+import type { Block, Paragraph, Picture, Run } from './blocks'
 import { noteText, paragraphText } from './text'
 
 /** A run of text with formatting of its own, not its style's, or the text that a comment is on. */
@@ -20,26 +20,44 @@ export interface MarkedText {
   pictures: PicturePlace[]
 }
 
-/** Where somebody wants a picture. */
+/** Where somebody wants a picture, or may want one, or has got it. */
 export interface PicturePlace {
-  /** What is said there. */
+  /** "asked" for in words or by a comment; only "marked" by letters of another look; or the picture is "there". */
+  kind: 'asked' | 'marked' | 'there'
+  /** As it stands there. Of a comment, what it wants. */
   text: string
+  isComment?: true
+  /** Its paragraph, as in `DocxMark`. */
+  p: number
   /** Which of the body's elements it is in, from 0. */
   element: number
   /** It is in a table or a box there. */
   isInside: boolean
+  /** Its paragraph says nothing else. */
+  isLine?: boolean
+  /** Of a text that is only marked: as in `DocxMark`. */
+  look?: string
+  /** Of a picture that is there: whether its place still asks for it, and how whoever put it there has noted it. */
+  placed?: PlacedPicture
 }
+
+export interface PlacedPicture {
+  /** Of its place. */
+  number: string
+  file: string
+}
+
+/** Whoever puts a picture in its place notes that in the picture's name. */
+const PLACED = /^mark (\S+) (.*)$/s
 
 type Found = Omit<MarkedText, 'pictures'>
 
 interface Wanted extends Omit<PicturePlace, 'text'> {
   /** Or the comment's mark, whose text may grow. */
   said: string | DocxMark
-  /** A text that is only marked asks for a picture where none asks in words. */
-  isOnlyMarked: boolean
 }
 
-type Place = Pick<PicturePlace, 'element' | 'isInside'>
+type Place = Pick<PicturePlace, 'p' | 'element' | 'isInside'>
 
 const MARK_CHARS = 200
 
@@ -48,6 +66,9 @@ export class MarkFinder {
   private readonly _cells: Found = { paras: [], marks: [] }
   /** In the order in which they are read. */
   private readonly _wanted: Wanted[] = []
+  /** Of the last paragraph with a text, and how many pictures of unknown origin stand below it. */
+  private _last: Wanted[] = []
+  private _below = 0
   private readonly _commented = new Map<string, DocxMark>()
   private _count = 0
 
@@ -71,12 +92,10 @@ export class MarkFinder {
   }
 
   private _pictures(): PicturePlace[] {
-    const inWords = this._wanted.filter(({ isOnlyMarked }) => !isOnlyMarked)
-    const asked = inWords.some(({ said }) => typeof said === 'string') ? inWords : this._wanted
-    return asked.map(({ said, element, isInside }) => ({
-      text: typeof said === 'string' ? said : wishOf(said),
-      element,
-      isInside,
+    return this._wanted.map(({ said, ...place }) => ({
+      ...place,
+      text: textOf(said),
+      ...(typeof said !== 'string' && { isComment: true as const }),
     }))
   }
 
@@ -91,20 +110,38 @@ export class MarkFinder {
   }
 
   /** What hangs on the paragraph has its number. */
-  private _paragraph(paragraph: Paragraph, number: number, into: Found, place: Place): void {
+  private _paragraph(paragraph: Paragraph, number: number, into: Found, at: Omit<Place, 'p'>): void {
+    const place = { ...at, p: number }
     const { runs, boxes, notes } = paragraph
     const text = paragraphText(paragraph)
     if (text.trim()) into.paras.push(text)
     for (const { text: marked, marks } of runs) {
       if (marks.length > 0 && marked.trim()) into.marks.push({ p: number, t: marked.slice(0, MARK_CHARS), s: marks })
     }
-    this._wanted.push(...wantedIn(text, passagesOf(runs)).map(wanted => ({ ...wanted, ...place })))
+    const before = this._wanted.length
+    if (!text.trim() && paragraph.pictures.length > 0 && !place.isInside) this._shown(paragraph.pictures, place)
+    else this._wanted.push(...wantedIn(text, passagesOf(runs)).map(wanted => ({ ...wanted, ...place })))
     for (const run of runs) for (const id of run.comments) this._comment(id, run.text, text, number, into, place)
+    if (text.trim() && !place.isInside) [this._last, this._below] = [this._wanted.slice(before), 0]
     for (const box of boxes) {
-      if ('rows' in box) this._cellsOf(box.rows, place.element)
-      else this._paragraph(box, number, into, { ...place, isInside: true })
+      if ('rows' in box) this._cellsOf(box.rows, at.element)
+      else this._paragraph(box, number, into, { ...at, isInside: true })
     }
     into.paras.push(...notes.map(noteText))
+  }
+
+  /** Pictures in a paragraph of their own. */
+  private _shown(pictures: readonly Picture[], place: Place): void {
+    for (const { name, words } of pictures) {
+      const [, number, file = ''] = PLACED.exec(name) ?? []
+      const placed = number ? { number, file } : undefined
+      // The words of a comment and of a text in bold stay as they are.
+      const open = this._last.filter(({ kind }) => kind !== 'there')
+      const own = placed && open.find(({ said }) => nameIn(textOf(said), true) === words)
+      if (own) Object.assign(own, { kind: 'there', placed })
+      else if (placed) this._wanted.push({ kind: 'there', said: words, placed, ...place })
+      else if (++this._below === open.length) for (const each of open) each.kind = 'there'
+    }
   }
 
   private _comment(id: string, text: string, paragraph: string, number: number, into: Found, place: Place): void {
@@ -117,7 +154,7 @@ export class MarkFinder {
     else {
       into.marks.push(mark)
       if (/图|照片|\b(?:picture|photo|image|figure|diagram|drawing)s?\b/i.test(comment))
-        this._wanted.push({ said: mark, isOnlyMarked: false, ...place })
+        this._wanted.push({ kind: 'asked', said: mark, ...place })
     }
     this._commented.set(id, mark)
   }
@@ -126,28 +163,36 @@ export class MarkFinder {
 /** "插入图片：塔吊" says of what, "这里配图" means the text that it is on. */
 const wishOf = ({ t, comment = '' }: DocxMark): string => (/[:：]\s*\S/.test(comment) ? comment : t)
 
+const textOf = (said: Wanted['said']): string => (typeof said === 'string' ? said : wishOf(said))
+
+interface Passage {
+  text: string
+  look: string
+}
+
 /** Of a paragraph with these marked passages. */
-function wantedIn(text: string, passages: string[]): Pick<Wanted, 'said' | 'isOnlyMarked'>[] {
-  const asked = passages.map(placesIn)
+function wantedIn(text: string, passages: Passage[]): Pick<Wanted, 'kind' | 'said' | 'isLine' | 'look'>[] {
+  const places = placesIn(text)
+  if (places.length === 0) return passages.map(({ text: said, look }) => ({ kind: 'marked', said, look }))
+  const inPassages = passages.map(passage => placesIn(passage.text))
   // What is wanted may be marked in another way than the words before it.
-  const goesOn = (place: string) => /[:：]\s*$/.test(place) || /^\s*[:：]/.test(text.split(place)[1] ?? '')
-  const isWhole = asked.some(places => places.length > 0) && !asked.flat().some(goesOn)
-  const places = isWhole ? asked.flatMap((own, at) => (own.length > 0 ? own : passages[at]!)) : placesIn(text)
-  return places.length > 0
-    ? places.map(said => ({ said: said.slice(0, MARK_CHARS), isOnlyMarked: false }))
-    : passages.map(said => ({ said, isOnlyMarked: true }))
+  const isWhole = inPassages.flat().some(wishIn) && inPassages.flat().every(wishIn)
+  const asked = isWhole ? inPassages.flatMap((own, at) => (own.length > 0 ? own : passages[at]!.text)) : places
+  const rest = asked.reduce((left, place) => left.replace(place, ''), text).replace(/[和与及]|\band\b/g, '')
+  const isLine = !/[\p{L}\p{N}]/u.test(rest)
+  return asked.map(said => ({ kind: 'asked', said: said.slice(0, MARK_CHARS), isLine }))
 }
 
 /** The marked texts as a reader sees them: word processors cut one into runs wherever its script changes. */
-function passagesOf(runs: Run[]): string[] {
-  const passages: string[] = []
+function passagesOf(runs: Run[]): Passage[] {
+  const passages: Passage[] = []
   let last = ''
   for (const { text, marks } of runs) {
     if (!text) continue
     const look = marks.join()
-    if (look && look === last) passages[passages.length - 1] += text
-    else if (look) passages.push(text)
+    if (look && look === last) passages.at(-1)!.text += text
+    else if (look) passages.push({ text, look })
     last = look
   }
-  return passages.filter(text => text.trim()).map(text => text.slice(0, MARK_CHARS))
+  return passages.flatMap(({ text, look }) => (text.trim() ? { text: text.slice(0, MARK_CHARS), look } : []))
 }

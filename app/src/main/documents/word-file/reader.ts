@@ -1,7 +1,7 @@
 /** From WordprocessingML to blocks. It keeps what goes on from one paragraph to the next: lists, fields and comments. */
 
 import { attributeOf, childOf, descendants, elementsOf, textOf, type XmlElement } from '../office-file/xml'
-import { type Block, type Paragraph, paragraphOf, type Run, runOf, type Table } from './blocks'
+import { type Block, type Paragraph, type Picture, paragraphOf, type Run, runOf, type Table } from './blocks'
 import { equationText } from './equations'
 import { Fields } from './fields'
 import type { Numbering } from './numbering'
@@ -231,6 +231,7 @@ export class BlockReader {
         case 'w:pict':
         case 'w:object':
           place.paragraph.boxes.push(...this._boxes(element))
+          place.paragraph.pictures.push(...picturesIn(element))
           break
         default:
           add(SIGNS[element.name] ?? '')
@@ -307,6 +308,17 @@ const isWrapper = ({ name }: XmlElement): boolean => WRAPPERS.has(name)
 
 const within = (element: XmlElement, name: string): XmlElement[] =>
   elementsOf(element).flatMap(child => (child.name === name ? child : isWrapper(child) ? within(child, name) : []))
+
+/** Older programs draw them in another way. A chart is none. */
+function picturesIn(element: XmlElement): Picture[] {
+  if (descendants(element, 'a:blip').length === 0) {
+    return descendants(element, 'v:imagedata').map(image => ({ name: '', words: attributeOf(image, 'title') ?? '' }))
+  }
+  return descendants(element, 'wp:docPr').map(picture => ({
+    name: attributeOf(picture, 'name') ?? '',
+    words: attributeOf(picture, 'descr') ?? '',
+  }))
+}
 
 /** Programs write what is new to them in several versions, the best one first. */
 const firstThat = (element: XmlElement, says: (children: XmlElement[]) => boolean): boolean =>

@@ -111,6 +111,10 @@ export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
     '这段回答是不是要从停下的地方接着写完，前面的文字不变？',
   )) !== 'no'
 
+/** Of a step that was to collect pictures and has brought none. */
+export const hasPictures = (asked: Asked, answer: string): Promise<boolean> =>
+  says(asideOf(asked), '你只判断用户还要不要收集图片。', answer, '用户是不是说过图片已经够了，这次不用再收集？')
+
 const DONE: Choice<'done' | 'refused'> = {
   field: 'answer|选择|回答',
   words: {

@@ -9,7 +9,7 @@ import { bilingual } from '../../../system/user-language'
 import { errorText, readBeginning, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { isDocx, isRealDocx } from '../../documents/file-kinds'
-import { MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
+import { handMarks, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import type { RunContext } from '../context'
 import { taskWorkDir } from '../files/output-folders'
 import type { LiveTask } from '../records'
@@ -28,7 +28,7 @@ export async function attachMainFile(
     const source = trimmed(chosen)
     await refuseUnfit(source)
     // A copy that can't be read would be accepted, and its marks never seen.
-    const found = await readMarks(wordMarks, source)
+    const found = await readMarks(wordMarks, source, task.mainFile?.path)
     return { found, file: await replace(task, taskWorkDir(deps, task), resolve(source)) }
   })
   if (!replacing) return { ok: false, message: NOT_WAITING }
@@ -98,12 +98,19 @@ async function backUp(path: string): Promise<string> {
 }
 
 /** What the user sees of them. */
-async function readMarks(wordMarks: WordMarks, path: string): Promise<{ marksText: string; docTextNote?: string }> {
+async function readMarks(
+  wordMarks: WordMarks,
+  path: string,
+  former = '',
+): Promise<{ marksText: string; docTextNote?: string }> {
   if (!isDocx(path)) return { marksText: '已切换主载体文件（非 docx，将按文本读取）。' }
   if ((await isRealDocx(path)) === false && !readBeginning(path, 4096).includes(0)) return { marksText: FAKE }
   const read = await wordMarks.of(path)
   if (!read?.ok) throw new Error(`未能读取所选文件，主载体没有更换：${read?.err || '文件是空的'}`)
-  const { paras, marks } = read
+  // Marked in its own place, it has nothing to be held against.
+  const before = former && !samePath(former, path) ? await wordMarks.of(former) : undefined
+  const { paras } = read
+  const marks = handMarks(read, before?.ok ? before : undefined)
   const omitted = marks.length - LISTED_MARKS
   const lines = [
     `✅ 已识别到用户手工标注 ${marks.length} 处（已注入后续步骤，会逐条按标注文字处理）：`,
@@ -126,4 +133,4 @@ const FAKE =
   '请点「🔄 续接修改」从第 1 步重跑（第 1 步把正文写成 Markdown 草稿后，软件会自动生成真正的 Word 主载体），或用 Word 打开真实文档标注后再替换。'
 
 const NO_MARKS =
-  '已切换主载体。注意：该文档中未检测到加粗/蓝色等手工标注——若你确实标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件后，重新选择该文件（文件修改时间需已更新）。'
+  '已切换主载体。注意：该文档中未检测到手工标注（“在此插入图片：…”、批注或标色的文字）——若你确实标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件后，重新选择该文件（文件修改时间需已更新）。'

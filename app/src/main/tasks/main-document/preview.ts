@@ -4,13 +4,18 @@ import { extname } from 'node:path'
 import { decodeText } from '../../../system/encodings'
 import { truncate } from '../../../system/util'
 import { isDocx } from '../../documents/file-kinds'
-import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
+import {
+  type DocxAnnotations,
+  type DocxMark,
+  MAX_DOCUMENT_BYTES,
+  styleOf,
+  type WordMarks,
+} from '../../documents/word-marks'
 import { probePythonDeps } from '../../skills/python-modules'
 
 const WORD_CHARS = 2600
 const TEXT_CHARS = 3000
 const LISTED_MARKS = 60
-const BLUES = ['0000FF', '0070C0', '0563C1', '1F4E79', '2E74B5', '000080', '4472C4', '00B0F0', '2196F3']
 
 /** `room` is how many characters a Word file may take where no script could read the rest of it. */
 export const mainFilePreview = (wordMarks: WordMarks, path: string, room = 0): Promise<string> =>
@@ -55,7 +60,7 @@ const NO_MARKS =
 function markLines(marks: DocxMark[]): string[] {
   const omitted = marks.length - LISTED_MARKS
   return [
-    `【用户手工标注清单（共 ${marks.length} 处）】`,
+    `【加粗、标色和带批注的文字（共 ${marks.length} 处；其中可能有用户的标注，加粗的词句多为正文）】`,
     ...marks
       .slice(0, LISTED_MARKS)
       .map(
@@ -64,10 +69,4 @@ function markLines(marks: DocxMark[]): string[] {
       ),
     ...(omitted > 0 ? [`…（其余 ${omitted} 处省略，处理时可再用解析工具获取）`] : []),
   ]
-}
-
-function styleOf(letters: string[]): string {
-  const digits = letters.find(letter => letter.startsWith('C'))?.slice(1)
-  const colour = digits && (BLUES.includes(digits) ? '蓝色' : `颜色#${digits}`)
-  return [letters.includes('B') && '加粗', letters.includes('U') && '下划线', colour].filter(Boolean).join('、')
 }

@@ -6,13 +6,14 @@ import { withoutEndSlash } from '../../../shared/addresses'
 import { answerText } from '../../../system/answer-text'
 import { setAwakeTimeout } from '../../../system/awake-time'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
-import { namesIn, statOf } from '../../../system/lenient-files'
+import { statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { asText, errorText, tryEnsureDir } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { maskAddress, maskCommandLine } from '../../connections/external/masking'
 import { CancelledError } from '../../model-loop/cancelled'
 import type { HttpServiceRef } from '../dependencies'
+import { numberedPictures } from './given'
 import type { PictureMark } from './marks'
 import { numberedPicture } from './scan'
 
@@ -32,17 +33,21 @@ interface Hit {
 }
 
 /** Answers the report, which tells the inserting step which picture belongs where. Fails without any picture. */
-export async function deterministicImageCollect(marks: PictureMark[], search: Search, earlier = ''): Promise<string> {
+export async function deterministicImageCollect(
+  marks: readonly PictureMark[],
+  search: Search,
+  earlier = '',
+): Promise<string> {
   const present = await numberedPictures(tryEnsureDir(search.folder))
   // Since then somebody may have changed the marks, and with them what their numbers mean.
   const isKnown = (mark: PictureMark) => !earlier.includes('【') || earlier.includes(labelOf(mark))
   const last = marks.findLastIndex(({ number }) => present.has(number))
-  const done = marks.filter((mark, at) => at <= last && isKnown(mark))
-  let found = done.filter(({ number }) => present.has(number)).length
+  const done = marks.filter((mark, at) => mark.isDone || (at <= last && isKnown(mark)))
+  let found = done.filter(({ isDone, number }) => isDone || present.has(number)).length
   const lines = found > 0 ? [resumeNote(done, marks, found)] : []
   for (const mark of marks) {
     const { number, wish } = mark
-    const picture = present.get(number)
+    const picture = mark.file || present.get(number)
     if (done.includes(mark)) {
       if (picture) lines.push(`${labelOf(mark)}→ ${picture}`)
     } else if (wish) {
@@ -57,20 +62,11 @@ export async function deterministicImageCollect(marks: PictureMark[], search: Se
     `本步从主载体标注清单提取 ${marks.length} 处图片需求（逐条 GET /api/search top_k=1），图片目录「${search.folder}」当前共就绪 ${found} 张：`,
     ...lines,
     '',
-    '（下一步图片插入将按文件名中的编号，把每张图片插到它自己的标注下方）',
+    '（下一步图片插入将按文件名中的编号，把每张图片插到它自己的标注处）',
   ].join('\n')
 }
 
 const labelOf = ({ number, wish }: PictureMark): string => `${number}. 【${wish}】`
-
-/** What earlier rounds have collected. */
-const numberedPictures = async (folder: string): Promise<Map<string, string>> =>
-  new Map(
-    (await namesIn(folder)).flatMap(name => {
-      const number = /^(?:图|Picture)([^_]+)_/.exec(name)?.[1]
-      return number ? [[number, name] as const] : []
-    }),
-  )
 
 async function fetchPicture(keyword: string, number: string, search: Search) {
   let hit: Hit
@@ -124,7 +120,7 @@ async function copy({ path, filename }: Hit, number: string, folder: string): Pr
   return name
 }
 
-const resumeNote = (done: PictureMark[], marks: PictureMark[], count: number): string =>
+const resumeNote = (done: readonly PictureMark[], marks: readonly PictureMark[], count: number): string =>
   `（检测到图片目录已有 ${numberedPicture(done[0]!.number, '…')}${numberedPicture(done.at(-1)!.number, '')} 共 ${count} 张，` +
   `视为已完成并跳过，本次从第 ${marks.findIndex(mark => !done.includes(mark)) + 1 || marks.length + 1} 处标注继续）`
 

@@ -5,7 +5,7 @@
  * `roles.ts` tells such steps from others, `scan.ts` finds a task's pictures. Where a search service is bound,
  * `collection.ts` does a collecting step without a model. `insertion.ts` lays out `assets/insert-images.py` for a model to
  * run. A picture goes under its own mark or under none: `marks.ts` numbers the marks for all, and `belonging.ts` finds out
- * whose each picture is.
+ * whose each picture is. `given.ts` finds those that came with the request.
  */
 import type { AskModel } from '../../../system/choices'
 import { pathKey } from '../../../system/paths'
@@ -18,9 +18,10 @@ import type { LiveStep } from '../records'
 import type { Round } from '../round'
 import { addNotes } from '../step-notes'
 import { deterministicImageCollect } from './collection'
+import { bringGivenPictures, numberedPictures } from './given'
 import { leftPictures, prepareInsertion } from './insertion'
 import { marksBlock } from './instructions'
-import { type PictureMark, picturesWantedIn } from './marks'
+import { askedOnce, type PictureMark, picturesWantedIn } from './marks'
 import { type PictureRole, pictureRoleOf, pictureServiceOf } from './roles'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
@@ -29,8 +30,14 @@ export interface ImageDuty {
   /** Goes into the instruction. */
   text: string
   scriptPolicy: { preset: string } | null
+  /** Of the main document. Nothing where that can't be read, and its model sees to it. */
+  marks: readonly PictureMark[] | undefined
   /** The pictures that a collecting step has found at its start. */
   before: string[]
+  /** Given with the request, and belonging to no mark. */
+  left: string[]
+  /** What the step has come to where there is nothing left to do. */
+  report?: string
 }
 
 /** Fails when the step can't do its duty. */
@@ -39,34 +46,57 @@ export async function prepareImageDuty(
   round: Round,
   step: LiveStep,
   position: number,
-  ask: AskModel,
+  given: AskModel,
 ): Promise<ImageDuty> {
   const role = pictureRoleOf(context.deps.skills, step.agentName, step.skillIds)
-  const none = { role: null, text: '', scriptPolicy: null, before: [] }
-  if (role === 'collect') {
-    const marks = await marksFor(round)
-    return { ...none, role, text: marksBlock(marks), before: (await scanImageAssets(round.outDir)).allFiles }
-  }
-  if (!role || !round.task.mainFile) return none
-  return { ...none, role, ...(await prepareInsertion(context, round, step, position, ask)) }
+  const none = { role: null, text: '', scriptPolicy: null, marks: undefined, before: [], left: [] }
+  const { mainFile } = round.task
+  if (!role || (role === 'insert' && !mainFile)) return none
+  const ask = askedOnce(round.task, given)
+  const isWord = mainFile && isDocx(mainFile.path)
+  const marks = isWord ? await picturesWantedIn(mainFile.path, ask).catch(() => undefined) : undefined
+  const open = openOf(marks)
+  if (marks?.length && open.length === 0) return { ...none, role, marks, report: ALL_THERE }
+  const { allFiles: before } = await scanImageAssets(round.outDir)
+  const left = open.length > 0 ? await bringGivenPictures(round, open, ask) : []
+  const duty = { ...none, role, marks, before, left }
+  // Asked for nothing, whoever stands behind others has nothing to do.
+  if (role === 'insert' && marks?.length === 0 && before.length === 0 && position > 0)
+    return { ...duty, report: NO_PLACE }
+  if (role === 'insert') return { ...duty, ...(await prepareInsertion(context, round, step, { position, marks, ask })) }
+  const { lines, isWhole } = await collected(round, open)
+  const hasBrought = (await scanImageAssets(round.outDir)).allFiles.length > before.length
+  return { ...duty, text: marksBlock(open), ...(hasBrought && isWhole && { report: [BROUGHT, ...lines].join('\n') }) }
 }
 
-/** None in a document that can't be read: then its model sees to it. */
-const marksFor = async ({ task: { mainFile } }: Round): Promise<PictureMark[]> =>
-  mainFile && isDocx(mainFile.path) ? picturesWantedIn(mainFile.path).catch(() => []) : []
+const openOf = (marks: readonly PictureMark[] = []): PictureMark[] => marks.filter(({ isDone }) => !isDone)
+
+const ALL_THERE = '文档中每处标注都已有图片，没有需要再收集或插入的。'
+const NO_PLACE = '文档中没有要插图的位置，因此没有插入图片。需要时请写明位置，例如单独一行写“在此插入图片：…”。'
+const BROUGHT = '用户给出的图片已按标注编号放入任务的图片文件夹：'
+
+/** Which of these marks have a picture waiting for them. */
+async function collected({ outDir }: Pick<Round, 'outDir'>, open: readonly PictureMark[]) {
+  const present = await numberedPictures(pictureFolderOf(outDir))
+  const lines = open.flatMap(({ number, wish }) =>
+    present.has(number) ? `${number}. 【${wish}】→ ${present.get(number)}` : [],
+  )
+  return { lines, isWhole: lines.length === open.length }
+}
 
 /** Answers the step's output; none when the document asks for nothing, so that a model has to see to it. */
-export async function collectWithoutModel(
+export async function dutyWithoutModel(
   round: Round,
   step: LiveStep,
   { services, removed }: Pick<StepTools, 'services' | 'removed'>,
+  { role, marks, report }: ImageDuty,
 ): Promise<string> {
+  if (report) return report
   // With one of them gone, the others may be anything.
   const isWhole = removed.every(({ kind = 'http' }) => kind !== 'http')
   const service = isWhole ? (pictureServiceOf(services) ?? services[0]) : undefined
   if (!service) return ''
-  const marks = await marksFor(round)
-  if (!marks.some(({ wish }) => wish)) return ''
+  if (role !== 'collect' || !marks?.some(({ wish }) => wish)) return ''
   const { task, outDir } = round
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
@@ -75,18 +105,26 @@ export async function collectWithoutModel(
 }
 
 /** Fails when a model hasn't done the step's duty. */
-export async function checkImageDuty({ outDir }: Round, step: LiveStep, { role, before }: ImageDuty): Promise<void> {
+export async function checkImageDuty(
+  round: Round,
+  step: LiveStep,
+  { role, marks, before, left: given }: ImageDuty,
+  isEnough: () => Promise<boolean>,
+): Promise<void> {
   if (step._insertsPictures && toolEventsOf(step).length === 0) throw new Error(NOTHING_INSERTED)
+  if (role === null) return
+  const { allFiles } = await scanImageAssets(round.outDir)
   if (role === 'insert') {
-    const { allFiles } = await scanImageAssets(outDir)
     // Phones take such pictures, and the script doesn't look at them.
-    const left = [...(await leftPictures(outDir)), ...allFiles.filter(path => /\.heic$/i.test(path))]
+    const left = [...(await leftPictures(round.outDir)), ...allFiles.filter(path => /\.heic$/i.test(path)), ...given]
     if (left.length > 0) addNotes(step, { kind: 'pictures-left', paths: left })
+    return
   }
-  if (role !== 'collect') return
   const known = new Set(before.map(path => pathKey(path)))
-  const { allFiles } = await scanImageAssets(outDir)
   if (allFiles.some(path => !known.has(pathKey(path)))) return
+  // No place lacks its picture.
+  if (marks && (await collected(round, openOf(marks))).isWhole) return
+  if (allFiles.length > 0 && (await isEnough())) return
   throw new Error(nothingCollected(toolEventsOf(step).length, before.length, allFiles.length))
 }
 

@@ -15,7 +15,7 @@ import type { LiveStep } from '../records'
 import type { Round } from '../round'
 import { numbersOfPictures } from './belonging'
 import { insertionBlock } from './instructions'
-import { picturesWantedIn } from './marks'
+import { type PictureMark, picturesWantedIn } from './marks'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
 const LOCK_TRIES = 3
@@ -26,8 +26,7 @@ export async function prepareInsertion(
   context: RunContext,
   { task, outDir }: Round,
   step: LiveStep,
-  position: number,
-  ask: AskModel,
+  { position, marks: known, ask }: { position: number; marks: readonly PictureMark[] | undefined; ask: AskModel },
 ) {
   const document = task.mainFile!.path
   if (!isDocx(document) || !(await statOf(document))) throw new Error(noDocument(document))
@@ -39,10 +38,13 @@ export async function prepareInsertion(
 
   const preset = join(outDir, '_dsh_insert_images.py')
   const script = await written(preset, await readFile(join(assetsDir(), 'insert-images.py')))
-  const marks = await picturesWantedIn(document)
+  const marks = known ?? (await picturesWantedIn(document, ask))
   const reports = task.steps.slice(0, step.index).map(({ output }) => output)
+  const placed = marks.map(({ file }) => file)
   const names = allFiles.filter(path => isBelow(primary, path)).map(path => basename(path))
-  const pictures = await numbersOfPictures(marks, names, reports, ask)
+  const open = marks.filter(({ isDone }) => !isDone)
+  const free = names.filter(name => !placed.includes(name))
+  const pictures = await numbersOfPictures(open, free, reports, ask)
   const mapping = mappingIn(outDir)
   await writeWholeFile(mapping, JSON.stringify({ marks, pictures }))
   step._insertsPictures = hasPictures

@@ -12,7 +12,7 @@ import { paragraphsOf, withDocx, writeDocx, writeWordXml } from '../../../../tes
 import { findPython } from '../../../system/python'
 import { numbersOfPictures } from './belonging'
 import { deterministicImageCollect } from './collection'
-import { keywordOf, picturesWantedIn } from './marks'
+import { type PictureMark, picturesWantedIn } from './marks'
 import { pictureRoleOf } from './roles'
 import { scanImageAssets } from './scan'
 
@@ -31,9 +31,7 @@ test('pictures are collected without a model and stand under their own marks, al
   const { through, server, folder } = await documentTasks(agents, { searchAt: baseUrl })
   const params = existing()
   const { task, checks } = await through(params)
-  const illustrated = MARKS.map(text => text.replace('!', ''))
-    .toSpliced(4, 0, '<33>')
-    .toSpliced(1, 0, '<11>')
+  const illustrated = ['<11>', '基坑', '下文讲 1-1 剖面', '在此插入图片：基坑支护', '<33>', '1-1 剖面（示意）']
   expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', illustrated])
   expect(task.steps[0]!.output).toContain(
     '1. 【基坑】→ 图1_基坑.png，相似度 87.5%\n2. 【基坑支护】未命中（服务返回无匹配），已跳过',
@@ -61,7 +59,7 @@ test('the user reads which pictures belong to no mark', async () => {
   for (const [at, name] of ['基坑.png', 'IMG_7.png', 'IMG_8.HEIC'].entries()) writePicture(join(folder, name), at + 1)
   const params = existing()
   const { task } = await through(params)
-  expect(paragraphsOf(params.mainFile.path).slice(0, 3)).toEqual(['在此插入图片：基坑', '<1>', '下文讲 1-1 剖面'])
+  expect(paragraphsOf(params.mainFile.path).slice(0, 3)).toEqual(['<1>', '基坑', '下文讲 1-1 剖面'])
   expect(task.steps[0]!.output).toMatch(/没有插入文档：\S*IMG_7\.png、\S*IMG_8\.HEIC。/)
 })
 
@@ -73,7 +71,7 @@ test('a mark that was put before the others in the next round gets its own pictu
   const { task } = await through(params)
   withDocx(path, `d.paragraphs[0].insert_paragraph_before('在此插入图片：塔吊')\nd.save(args[0])`, path)
   expect((await through({ continueTaskId: task.id })).task.error).toBe('')
-  expect(paragraphsOf(path)).toEqual(['在此插入图片：塔吊', '<22>', '在此插入图片：基坑', '<11>'])
+  expect(paragraphsOf(path)).toEqual(['<22>', '塔吊', '<11>', '基坑'])
 })
 
 test('in English they are collected and inserted the same way, under English names', async () => {
@@ -84,8 +82,8 @@ test('in English they are collected and inserted the same way, under English nam
   const { through, folder } = await documentTasks(agents, { searchAt: baseUrl })
   const params = existing(['!Insert picture here: tower crane with its foundation', 'Lifting'])
   const { task } = await through(params)
-  const [mark, text] = ['Insert picture here: tower crane with its foundation', 'Lifting']
-  expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', [mark, '<11>', text]])
+  const illustrated = ['<11>', 'tower crane with its foundation', 'Lifting']
+  expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', illustrated])
   expect(readdirSync(join(folder, 'Pictures'))).toEqual(['Picture1_tower crane with its foundation.png'])
 })
 
@@ -148,9 +146,9 @@ test('a silent service is given eight seconds, twice', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const search = { service: { baseUrl }, folder: scratchDir(), signal: new AbortController().signal }
-  await expect(
-    deterministicImageCollect([{ number: '1', wish: '基坑', element: 0, isInside: false }], search),
-  ).rejects.toThrow('1. 【基坑】未命中（请求超时，对方没有应答），已跳过')
+  await expect(deterministicImageCollect([{ number: '1', wish: '基坑' } as PictureMark], search)).rejects.toThrow(
+    '1. 【基坑】未命中（请求超时，对方没有应答），已跳过',
+  )
 })
 
 test.each<[string, Agents, { hasPicture?: true; isLocked?: true }, string]>([
@@ -181,6 +179,9 @@ test('an inserting step saves no file and runs no other script', async () => {
   expect(server.requests.at(-1)!.body.messages[0]!.content).not.toContain('【输出要求】')
 })
 
+/** All that is bold or blue was marked for a picture. */
+const allMeant = async (question: string) => question.match(/^\d+/gm)!.join()
+
 /** Runs the script as a step does, with pictures whose widths are their places in the list, from 1. */
 async function inserted(document: string, pictures: string[], reply = '') {
   const folder = scratchDir()
@@ -190,7 +191,7 @@ async function inserted(document: string, pictures: string[], reply = '') {
 
 async function runScript(document: string, folder: string, reply = '') {
   const mapping = join(scratchDir(), 'm.json')
-  const marks = await picturesWantedIn(document)
+  const marks = await picturesWantedIn(document, allMeant)
   const asked: string[] = []
   const ask = async (question: string) => {
     asked.push(question)
@@ -247,7 +248,10 @@ test.each<[string, string[], string, number[], string[]?]>([
 ])('a picture goes under its own mark, told by %s', async (what, pictures, reply, wanted, left = []) => {
   const document = writeDocx(join(scratchDir(), 'a.docx'), PLACES)
   const { result, asked } = await inserted(document, pictures, reply)
-  expect(paragraphsOf(document)).toEqual(PLACES.flatMap((text, at) => (wanted[at] ? [text, `<${wanted[at]}>`] : text)))
+  const named = (text: string) => text.replace('在此插入图片：', '')
+  expect(paragraphsOf(document)).toEqual(
+    PLACES.flatMap((text, at) => (wanted[at] ? [`<${wanted[at]}>`, named(text)] : text)),
+  )
   expect([result.success, result.left.toSorted()]).toEqual([true, left.toSorted()])
   expect(asked).toHaveLength(what.includes('its name') && reply === '' ? 0 : 1)
 })
@@ -279,7 +283,7 @@ d.save(args[0])`
   expect(result).toMatchObject({ inserted: 6, left: ['图5_x.png'] })
   const texts = paragraphsOf(document)
   expect(texts.filter(text => text.startsWith('<'))).toEqual(['<3>', '<2>', '<4>', '<6>', '<1>', '<7>'])
-  expect(texts.slice(1, 4)).toEqual(['在此插入图片：塔吊和在此插入图片：基坑。', '<3>', '<2>'])
+  expect(texts.slice(1, 4)).toEqual(['<3>', '<2>', '塔吊和基坑。'])
   expect(again()).toMatchObject({ success: true, inserted: 0 })
   expect(paragraphsOf(document)).toEqual(texts)
 })
@@ -288,7 +292,7 @@ test('the user’s own numbers count where each mark has one', async () => {
   const texts = ['插入图3：塔吊', '插入图一：基坑', '插入图片2-1：围挡']
   const document = writeDocx(join(scratchDir(), 'a.docx'), texts)
   await inserted(document, ['图1.png', '图2-1.png', '图03.png'])
-  expect(paragraphsOf(document)).toEqual([texts[0], '<3>', texts[1], '<1>', texts[2], '<2>'])
+  expect(paragraphsOf(document)).toEqual(['<3>', '图3：塔吊', '<1>', '图一：基坑', '<2>', '图2-1：围挡'])
 })
 
 test.each<[string, string[], string[], string]>([
@@ -365,20 +369,12 @@ test('the insert script leaves the document whole when the disk has no room for 
   const original = readFileSync(document)
   appendFileSync(writePicture(join(folder, '1.png'), 5), randomBytes(500_000))
   const mapping = join(scratchDir(), 'm.json')
-  writeFileSync(mapping, JSON.stringify({ marks: await picturesWantedIn(document), pictures: {} }))
+  writeFileSync(mapping, JSON.stringify({ marks: await picturesWantedIn(document, allMeant), pictures: {} }))
   const command = [findPython(), SCRIPT, '--word', document, '--image-dir', folder, '--mapping', mapping]
   const output = execFileSync('sh', ['-c', 'ulimit -f 200; exec "$@"', 'sh', ...command], { encoding: 'utf8' })
   expect(JSON.parse(output).error).toMatch(/^save failed/)
   expect(readFileSync(document).equals(original)).toBe(true)
 })
-
-test.each([
-  ['插入图片：塔吊（东侧）。', '塔吊'],
-  ['此处插图 脚手架', '脚手架'],
-  ['在此插入图片：', ''],
-  ['在此插入图片', '在此插入图片'],
-  ['【备注】', ''],
-])('the mark %s asks for "%s"', (mark, keyword) => expect(keywordOf(mark)).toBe(keyword))
 
 test.each([
   ['图片归集', [], 'collect'],
@@ -409,4 +405,51 @@ test('the folder that is named for pictures comes first, and the scan ends two l
     join(root, '图片'),
     found.map(file => join(file)),
   ])
+})
+
+/** A model that writes nothing and knows which bold words ask for a picture. */
+const knowing = (agents: Agents, marked: string) => (request: ModelRequest) =>
+  /标了颜色/.test(request.body.messages.at(-1)!.content) ? marked : actingAs(agents)(request)
+
+test('pictures that came along or lie in a named folder go under their marks, and the finished document is left alone', async () => {
+  const agents = { 图片归集: talks, 图片插入: runsInsertScript }
+  const { through, server } = await documentTasks(agents)
+  const desk = scratchDir()
+  mkdirSync(join(desk, '现场照片'))
+  const attachments = [{ name: '塔吊.png', path: writePicture(join(desk, '塔吊.png'), 11) }]
+  writePicture(join(desk, '现场照片', '配电柜近景.png'), 22)
+  writePicture(join(desk, '现场照片', '食堂.png'), 33)
+  const path = join(desk, '方案.docx')
+  const lines = `
+for text in ['!安全第一', '【图片：配电柜】', '正文', '[图片：塔吊]']:
+    run = d.add_paragraph().add_run(text.lstrip('!'))
+    run.bold, run.font.color.rgb = True, None if text[0] == '!' else RGBColor(0, 0, 255)
+d.save(args[0])`
+  withDocx(null, lines, path)
+  const params = { mainFile: { mode: 'existing', path }, attachments, message: '图片在现场照片里' } as const
+  const { task, checks } = await through(params)
+  const finished = ['安全第一', '<22>', '配电柜', '正文', '<11>', '塔吊']
+  expect([task.error, paragraphsOf(path), checks.length]).toEqual(['', finished, 1])
+  expect(
+    withDocx(path, `show([[r.bold, str(r.font.color.rgb)] for p in d.paragraphs for r in p.runs if r.text])`),
+  ).toEqual([[true, 'None'], ...Array(3).fill([null, 'None'])].toSpliced(2, 1, [true, '0000FF']))
+
+  const asked = server.requests.length
+  const again = await through({ continueTaskId: task.id, message: '继续' })
+  expect([task.status, task.error, again.checks, paragraphsOf(path)]).toEqual(['done', '', [], finished])
+  expect(server.requests).toHaveLength(asked + 1)
+})
+
+test.each([
+  ['0', ['塔吊', '质量', '文']],
+  ['1', ['塔吊', '<11>', '质量', '文']],
+])('whether bold words ask for a picture is asked once: %s', async (marked, wanted) => {
+  const { baseUrl } = await pictureService({ 塔吊: 11, 质量: 22 })
+  const agents = { 图片归集: talks, 图片插入: runsInsertScript }
+  const { through, server } = await documentTasks(agents, { searchAt: baseUrl, script: knowing(agents, marked) })
+  const params = existing(['!塔吊', '!质量', '文'])
+  const { task } = await through(params)
+  expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', wanted])
+  const isAsked = ({ body }: ModelRequest) => /标了颜色/.test(body.messages.at(-1)!.content)
+  expect(server.requests.filter(isAsked)).toHaveLength(1)
 })

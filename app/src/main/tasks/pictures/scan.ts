@@ -23,7 +23,7 @@ export const pictureFolderOf = (outDir: string): string => folderIn(outDir, '图
 export const numberedPicture = (number: number | string, name: string): string =>
   `${bilingual('图', 'Picture')}${number}_${name}`
 
-const isImageFileName = (name: string): boolean =>
+export const isImageFileName = (name: string): boolean =>
   /\.(?:jpe?g|png|bmp|gif|webp|tiff?|heic)$/i.test(name) && !isBesideOpenDocument(name)
 
 export async function scanImageAssets(root: string): Promise<ImageAssetScan> {
@@ -36,6 +36,13 @@ export async function scanImageAssets(root: string): Promise<ImageAssetScan> {
     allFiles: ordered.flatMap(({ dir, files }) => files.sort(byNumber).map(name => join(dir, name))),
   }
 }
+
+export const picturesIn = (folder: string): Promise<string[]> => picturesBelow(folder, 0)
+
+export const picturesBelow = async (folder: string, levelsBelow = 2): Promise<string[]> =>
+  (await pictureFolders(folder, levelsBelow)).flatMap(({ dir, files }) =>
+    files.sort(byNumber).map(name => join(dir, name)),
+  )
 
 async function pictureFolders(dir: string, levelsBelow: number): Promise<PictureFolder[]> {
   const entries = (await entriesIn(dir)).filter(({ name }) => !isKeptFolder(name))

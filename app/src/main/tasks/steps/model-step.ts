@@ -25,9 +25,9 @@ import { joinLaterChanges, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
 import { wantsFile } from '../files/wanted-files'
-import { asideOf, askBeside, hasRefused, isToGoOn, textMeant } from '../files/what-is-meant'
+import { asideOf, askBeside, hasPictures, hasRefused, isToGoOn, textMeant } from '../files/what-is-meant'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
-import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
+import { checkImageDuty, dutyWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
 import { isOver, type Round, signOf, wishOf } from '../round'
 import { addNotes, answerOf } from '../step-notes'
@@ -51,7 +51,8 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const work = { ...given, connection: await backendSteps.callable(step, given.connection) }
   if (given.plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const place = workplaceOf(context, round)
-  const ask = (question: string) => askBeside({ ...work, context, place }, '你只判断每张图片属于哪个位置。', question)
+  const ask = (question: string) =>
+    askBeside({ ...work, context, place }, '你只判断文档里哪些位置要插图、插哪张。', question)
   const duty = await prepareImageDuty(context, round, step, position, ask)
   const tools = toolsFor(context, work, duty, isRouted)
   const joined = await joinLaterChanges(place, step)
@@ -64,7 +65,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   await ownTurn()
   const texts = await compose()
 
-  const report = duty.role === 'collect' && (await collectWithoutModel(round, step, tools))
+  const report = await dutyWithoutModel(round, step, tools, duty)
   if (report) {
     Object.assign(step, { tokens: NO_COST, output: report, _neededNoModel: true })
     return
@@ -83,7 +84,7 @@ export async function runModelStep(runner: Runner, given: ModelStep): Promise<vo
   const told = [texts.instruction, texts.fullUser, ...toolResultsOf(step).map(({ output }) => output)].join('\n')
   await addFindings(context, work, { answer, told, place, standalone: !isRouted })
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
-  await checkImageDuty(round, step, duty)
+  await checkImageDuty(round, step, duty, () => hasPictures({ ...work, context, place }, answerOf(step)))
 }
 
 /** Some write in the chat what is to be a file. */

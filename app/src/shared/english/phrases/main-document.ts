@@ -82,8 +82,8 @@ export const mainDocument: Phrases = [
   [' 段文字，将注入后续步骤指令。', ''],
   ['已切换主载体文件（非 docx，将按文本读取）。', 'It is no .docx file, and will be read as text.'],
   [
-    '已切换主载体。注意：该文档中未检测到加粗/蓝色等手工标注——若你确实标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件后，重新选择该文件（文件修改时间需已更新）。',
-    'No bold or coloured marks were found. If you have made some, save and close the file in Word, and choose it again.',
+    '已切换主载体。注意：该文档中未检测到手工标注（“在此插入图片：…”、批注或标色的文字）——若你确实标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件后，重新选择该文件（文件修改时间需已更新）。',
+    'No marks were found: no place for a picture, no comment and no coloured text. If you have made some, save and close the file in Word, and choose it again.',
   ],
   [
     '注意：该 .docx 并不是真正的 Word 文档（内容实为文本——很可能是上一步用文本直接存成了 .docx 扩展名）。这样的文件在 Word 里加粗/标蓝后也无法按格式保存，后续步骤读不到标注。请点「🔄 续接修改」从第 1 步重跑（第 1 步把正文写成 Markdown 草稿后，软件会自动生成真正的 Word 主载体），或用 Word 打开真实文档标注后再替换。',

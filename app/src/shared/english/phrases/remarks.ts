@@ -349,8 +349,20 @@ const withoutModel: Forms = [
     '(The folder already holds the pictures up to number {2}. Going on from mark {3}.)',
   ],
   [
-    '（下一步图片插入将按文件名中的编号，把每张图片插到它自己的标注下方）',
-    '(The next step inserts each of them below its own mark, by the number in its name.)',
+    '（下一步图片插入将按文件名中的编号，把每张图片插到它自己的标注处）',
+    '(The next step inserts each of them at its own mark, by the number in its name.)',
+  ],
+  [
+    '文档中每处标注都已有图片，没有需要再收集或插入的。',
+    'Every mark in the document has its picture. There is nothing left to collect or to insert.',
+  ],
+  [
+    '文档中没有要插图的位置，因此没有插入图片。需要时请写明位置，例如单独一行写“在此插入图片：…”。',
+    'The document has no place for a picture, so none was inserted. To name one, write a line such as "Insert picture here: …".',
+  ],
+  [
+    '用户给出的图片已按标注编号放入任务的图片文件夹：',
+    "The pictures that came with the request lie in the task's folder now, by the numbers of their marks:",
   ],
 ]
 
