@@ -50,10 +50,10 @@ function partAt(schema: Schema, path: string): Schema | undefined {
 
 type Answering = Pick<HttpBinding, 'answer' | 'resultPath'>
 
-/** Whether a field may be in a result. */
-export function mayAnswer({ answer = {}, resultPath }: Answering, path: string): boolean {
-  const result = partAt(answer, resultPath) ?? {}
-  return /(?:^|\.)length$/.test(path) || partAt(result, path) !== undefined
+/** Whether a field may be in a result. Nothing where that isn't described. */
+export function mayAnswer({ answer = {}, resultPath }: Answering, path: string): boolean | undefined {
+  const field = partAt(partAt(answer, resultPath) ?? {}, path.replace(/(?:^|\.)length$/, ''))
+  return field && (Object.keys(field).length > 0 || undefined)
 }
 
 const ANSWER_CHARS = 600

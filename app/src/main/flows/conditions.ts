@@ -3,8 +3,9 @@
  * (`run/judgement.ts`).
  */
 import { type FlowCondition, isBySize, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
-import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
+import { fieldsOf, isRecord, onlyList, textOrJson } from '../../shared/json'
 import { reportedFailure } from '../../shared/refusals'
+import { exactJson } from '../../system/exact-json'
 import { truncate } from '../../system/util'
 import { asDates, asNumbers, isDayByNumbers, isFigure } from './figures'
 import { fillTpl, type TemplateContext } from './templates'
@@ -85,15 +86,26 @@ function doubtBetween(left: unknown, right: unknown, areTexts: boolean): string 
   return areFigures && !areAlike ? `${shown(left)}没法和${shown(right)}比大小（单位或写法不同）` : undefined
 }
 
+/** Also one in JSON, or beside the single values of a tool's answer. */
+export function listOf(value: unknown): unknown[] | undefined {
+  const given = typeof value === 'string' && /^\s*[[{]/.test(value) ? exactJson(value) : value
+  return Array.isArray(given) ? given : isRecord(given) ? onlyList(given) : undefined
+}
+
+/** Beside a number, a list is as much as it has items. */
+const counted = (value: unknown, beside: unknown): unknown =>
+  isNumber(beside) ? (listOf(value)?.length ?? value) : value
+
 /** Fails where a number is to be more or less than a text, or than a number of another kind. */
 export function evalCond(condition: unknown, context: TemplateContext): boolean {
   const given = fieldsOf(condition)
   const op = operatorOf(given.op)
-  const left = fillTpl(given.left, context)
-  if (op === 'truthy' || op === 'falsy') return truthy(left) === (op === 'truthy')
-  if (op === 'notEmpty' || op === 'isEmpty') return hasValue(left) === (op === 'notEmpty')
-  const right = fillTpl(given.right, context)
-  if (op === 'contains' || op === 'notContains') return contains(left, right) === (op === 'contains')
+  const value = fillTpl(given.left, context)
+  if (op === 'truthy' || op === 'falsy') return truthy(value) === (op === 'truthy')
+  if (op === 'notEmpty' || op === 'isEmpty') return hasValue(value) === (op === 'notEmpty')
+  const wanted = fillTpl(given.right, context)
+  if (op === 'contains' || op === 'notContains') return contains(value, wanted) === (op === 'contains')
+  const [left, right] = [counted(value, wanted), counted(wanted, value)]
   const verdicts = [left, right].some(side => typeof side === 'boolean') ? [left, right].map(verdictOf) : []
   if ((op === '==' || op === '!=') && verdicts.length > 0) return (verdicts[0] === verdicts[1]) === (op === '==')
   const { a, b } = compare(withoutMarks(left), withoutMarks(right))

@@ -11,8 +11,9 @@
  * simpler form than is stored, so of a repair only what differs from what it was shown is taken (`ai/corrections.ts`),
  * and what it leaves out stays (`ai/drawing.ts`).
  *
- * Nothing decides by a guess: a branch stops the run where no step has said what it goes by (`run/missing-values.ts`), and
- * a step that a drawing has left unclear stops it until somebody has seen to that (`unclear`).
+ * Nothing decides by a guess: a branch stops the run where no step can say what it goes by (`run/missing-values.ts`), and
+ * a step that a drawing has left unclear stops it until somebody has seen to that (`unclear`). A list without items and a
+ * value that was left out are normal.
  */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'

@@ -21,6 +21,7 @@ import type { FlowsService } from '..'
 import { acts } from '../acting-tools'
 import type { Ai } from '../run/state'
 import type { Fields } from '../text'
+import { returnsOf } from '../tool-returns'
 import { build } from './build'
 import { changesBetween } from './changes'
 import { applyCorrection } from './corrections'
@@ -28,7 +29,6 @@ import { drawingOf, readDrawing, readGraph } from './drawing'
 import { withoutDoubts } from './drawing-doubts'
 import { type FoundTool, namedTool, similarTool } from './matching'
 import { planPrompt, repairPrompt, systemPrompt } from './prompts'
-import { returnsOf } from './tool-returns'
 
 const TEXT_MAX = 8000
 const CATALOG_MAX = 60

@@ -26,8 +26,8 @@ import { inWords } from '../../../system/model-replies'
 import { resultFile, withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
 import { cutTo, type Fields } from '../text'
+import { mayGive } from '../tool-returns'
 import { type FoundTool, matchParam } from './matching'
-import { mayGive } from './tool-returns'
 import { modeMeant, type Step, varName } from './written-steps'
 
 /** What a node is read with. */
@@ -74,7 +74,7 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
     .map(({ name, path }) => ({ name: nameOf(name, ''), path: cutTo(path, 120) }))
     .filter(({ name }) => name)
   for (const { name, path } of vars) {
-    if (path && !mayGive(tool, path))
+    if (path && mayGive(tool, path) === false)
       questions.push(`${which}的结果里没有「${path}」，变量「${name}」会取不到值，请在画布上改正`)
   }
   return {

@@ -14,11 +14,11 @@ import {
 import { nextId, nodeOf } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
 import { reportedFailure } from '../../../shared/refusals'
-import { condText, evalCond, isNumber } from '../conditions'
+import { condText, evalCond, isNumber, listOf } from '../conditions'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, lookupPath, namesIn, type TemplateContext, wholeVar } from '../templates'
 import { directVerdict, VERDICT_LINES, verdictIn, wordVerdict } from '../verdicts'
-import { refuseMissing } from './missing-values'
+import { comparesNothing } from './missing-values'
 import type { ModelAnswer, RunState } from './state'
 
 type Decider = BranchNode | LoopNode
@@ -40,7 +40,7 @@ export async function holds(run: RunState, decider: Decider, isFirstLook = false
   const isForFigure = answer !== undefined && wantsFigure(run, decider, value)
   const figure = isForFigure ? await figureIn(run, decider, answer) : undefined
   if (figure) return evalCond({ ...cond, left: figure }, run.data)
-  if (!isFirstLook) refuseMissing(run, decider)
+  if (!isFirstLook && comparesNothing(run, decider)) return false
   // Beside a number, a cell that is left blank is 0. A model that gives none hasn't said so.
   if (isForFigure) throw new Error(unclearFigure(answer, value, fillTpl(cond?.right, run.data)))
   return evalCond(cond, run.data)
@@ -90,7 +90,7 @@ async function saysYes(run: RunState, answer: ModelAnswer, value: unknown, quest
 /** A number that a model was asked for may come in words, with its unit or under another name. */
 function wantsFigure({ data }: RunState, { cond }: Decider, value: unknown): boolean {
   const right = fillTpl(cond?.right, data)
-  return isBySize(operatorOf(cond?.op)) && (right === '' || isNumber(right)) && !isNumber(value)
+  return isBySize(operatorOf(cond?.op)) && (right === '' || isNumber(right)) && !isNumber(value) && !listOf(value)
 }
 
 async function figureIn(run: RunState, decider: Decider, answer: ModelAnswer): Promise<string | undefined> {

@@ -5,9 +5,10 @@ import { isRecord, onlyList } from '../../../shared/json'
 import { exactJson } from '../../../system/exact-json'
 import { readValue } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
-import { fillTpl, lookupPath } from '../templates'
+import { fillTpl, lookupPath, wholeVar } from '../templates'
 import { storeResult } from './file-store'
 import { holds } from './judgement'
+import { valueLeftOut } from './missing-values'
 import { listRounds } from './rounds'
 import { addStep, type Failure, fail, goOnAfter, keepValue, type Outcome, type RunState } from './state'
 
@@ -18,6 +19,8 @@ interface Rounds {
   /** Of a list, as far as they are wanted. */
   items: readonly unknown[]
   leftOut: number
+  /** Otherwise nobody can say what to go through. An empty one is a list like any other. */
+  isList: boolean
   isFromUser: boolean
   total: number
   done: number
@@ -32,7 +35,8 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
   if (!bodyId) return failed(`循环节点「${label}」的循环体没有连线：请把要重复执行的节点连到它的「循环体」出口上`)
   const rounds = plannedRounds(run, node)
   const { total, leftOut, collected } = rounds
-  if (total === 0) return failed(`循环节点「${label}」要循环的集合是空的（${list}），没法循环`)
+  if (!rounds.isList) return failed(`循环节点「${label}」要循环的集合是空的（${list}），没法循环`)
+  if (total === 0) run.remarks.push(`循环「${label}」没有要处理的内容，已跳过`)
 
   const facts = () => ({ mode, rounds: rounds.done, total, collect, collectedCount: collected.length })
   const leave = enter(run, node, rounds.items)
@@ -53,23 +57,29 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
     const done = `按设置只处理了前 ${total} 项，还有 ${leftOut} 项没有处理`
     run.notes.push(`循环「${label}」的集合有 ${total + leftOut} 项，${done}`)
   }
-  if (mode !== 'for') {
+  if (mode !== 'for' || total === 0) {
     run.data.last = collected
     run.typed.last = undefined
   }
   addStep(run, node, { ok: true, ms: Date.now() - start, ...facts(), ...(leftOut > 0 && { leftOut }) })
-  if (rounds.done === 0) return failed(`循环节点「${label}」一轮都没执行（条件一开始就不成立）`)
+  if (rounds.done === 0 && total > 0) return failed(`循环节点「${label}」一轮都没执行（条件一开始就不成立）`)
   return storeResult(run, node, collected)
 }
 
-function plannedRounds({ data, typed }: RunState, node: LoopNode): Rounds {
+function plannedRounds(run: RunState, node: LoopNode): Rounds {
   const { mode, list = '', times = 1, maxIter } = node
-  const [collection, fromUser] = [data, typed].map(each => lookupPath(list, each) ?? fillTpl(list, each))
-  const all = mode === 'for' ? itemsOf(collection) : []
+  const name = wholeVar(list)
+  const [collection, fromUser] = [run.data, run.typed].map(data => {
+    const value = lookupPath(name ?? list, data)
+    return value === undefined && name === undefined ? fillTpl(list, data) : value
+  })
+  const found = mode === 'for' ? itemsOf(collection === undefined ? valueLeftOut(run, name, node) : collection) : []
+  const all = found ?? []
   const items = all.slice(0, maxItemsOf(node) || undefined)
   return {
     items,
     leftOut: all.length - items.length,
+    isList: found !== undefined,
     isFromUser: collection === fromUser,
     total: { for: items.length, times, while: maxIter }[mode],
     done: 0,
@@ -157,13 +167,18 @@ function fencedIn(text: string): unknown {
   return found?.isCut ? undefined : found?.value
 }
 
-function itemsOf(collection: unknown): unknown[] {
+/** Nothing for what is no list. */
+function itemsOf(collection: unknown): unknown[] | undefined {
   const value = typeof collection === 'string' ? (exactJson(collection) ?? fencedIn(collection)) : collection
-  if (typeof value === 'object' && value !== null) {
+  if (value === null) return []
+  if (typeof value === 'object') {
     // A tool's whole answer says more than its list, while a list alone in a record may be one of several groups.
     const values = Object.values(value)
-    return (!Array.isArray(value) && values.length > 1 && onlyList(value)) || values
+    if (Array.isArray(value) || values.length < 2) return values
+    const isSingle = values.every(each => typeof each !== 'object' || each === null)
+    // Some services write null in the place of a list without items.
+    return onlyList(value) ?? (isSingle && values.includes(null) ? [] : values)
   }
-  if (typeof collection !== 'string' || value !== undefined) return []
+  if (typeof collection !== 'string' || value !== undefined) return undefined
   return collection.split(/[\r\n]+/).flatMap(line => line.trim() || [])
 }

@@ -1,8 +1,13 @@
-/** A branch that goes by something which nobody has said would take a way that nobody meant. */
+/**
+ * What a name finds is one of three things. A value, which may be empty: null, "" and [] are. No value, because the step that
+ * gives it has failed, was passed over or has left it out, as services do with empty fields: that is normal, too. Or no
+ * value, because no step can give it: going on would take a way that nobody meant.
+ */
 import { type BranchNode, type FlowNode, isBySize, type LoopNode, needsRight, operatorOf } from '../../../shared/flows'
-import { reachedFrom } from '../../../shared/flows/links'
+import { bodyOf, nodeOf, reachedFrom } from '../../../shared/flows/links'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, headOf, lookupPath, namesIn, pickPath, type TemplateContext, wholeVar } from '../templates'
+import { mayGive } from '../tool-returns'
 import type { RunState } from './state'
 
 /** What tools say of a failure, and leave out where there was none. */
@@ -18,33 +23,96 @@ export function copyOf(template: string | undefined, data: TemplateContext): unk
   return name === undefined ? fillTpl(template, data) : orNoReason(lookupPath(name, data), name)
 }
 
-/** Asking whether there is anything is allowed, and a field that a step's answer lacks is no. */
-export function refuseMissing(run: RunState, decider: BranchNode | LoopNode): void {
+/**
+ * Whether a condition compares the size of what no step has set this time: that is neither more nor less than anything.
+ * Fails for a name that no step can give. Asking whether there is anything is always allowed.
+ */
+export function comparesNothing(run: RunState, decider: BranchNode | LoopNode): boolean {
   const { cond } = decider
   const op = operatorOf(cond?.op)
-  if (op === 'isEmpty' || op === 'notEmpty') return
+  if (op === 'isEmpty' || op === 'notEmpty') return false
   const names = namesIn(needsRight(op) ? `${cond?.left}${cond?.right}` : cond?.left)
-  const missing = names.find(name => {
-    const head = headOf(name)
-    if (lookupPath(name, run.data) !== undefined || (!isBySize(op) && isNotSet(run, head, decider))) return false
-    if (!needsRight(op)) return lookupPath(head, run.data) === undefined
-    return head !== run.loop?.itemVar || !isLeftBlank(run, name.slice(head.length))
-  })
-  if (missing === undefined) return
-  throw new Error(
-    `「${missing}」没有值${whyMissing(run, missing)}，所以两边都没有走。如果没有值也是正常的，请改用「为空」或「不为空」来判断`,
-  )
+  const missing = names.filter(name => lookupPath(name, run.data) === undefined)
+  const isField = (name: string) => !needsRight(op) && lookupPath(headOf(name), run.data) !== undefined
+  const mistake = missing.find(name => !isField(name) && maySet(run, name, decider) === false)
+  if (mistake !== undefined) {
+    throw new Error(
+      `「${mistake}」没有值${whyMissing(run, mistake)}，所以两边都没有走。如果没有值也是正常的，请改用「为空」或「不为空」来判断`,
+    )
+  }
+  return isBySize(op) && missing.some(name => !isLeftOut(run, name))
 }
 
-/** A step that sets it lies on a way that the run hasn't taken: so people note what they look at later. */
-const isNotSet = ({ flow, results, loop }: RunState, name: string, { id }: FlowNode): boolean =>
-  flow.nodes.some(
-    node => namesMadeBy(node).includes(name) && !results.has(node.id) && reachedFrom(flow, node.id, loop?.id).has(id),
-  )
+/** Its step has run, and what it answered lacks the field. Such a field is blank, as the cell of a table. */
+function isLeftOut({ data }: RunState, name: string): boolean {
+  const head = headOf(name)
+  return head !== 'last' ? [data.locals, data.vars].some(place => place && Object.hasOwn(place, head)) : name !== head
+}
 
-/** Tables leave out the cells that nothing stands in. What no row has is no column of theirs. */
-const isLeftBlank = ({ items = [] }: RunState, path: string): boolean =>
-  items.some(item => pickPath(item, path) !== undefined)
+/** Null for a list that its step is known to leave out where there is none. Of any other nobody knows what is in it. */
+export const valueLeftOut = (run: RunState, name: string | undefined, reader: FlowNode): null | undefined =>
+  name !== undefined && isLeftOut(run, name) && maySet(run, name, reader) ? null : undefined
+
+/** Whether a step that comes before the reader can give it, though it hasn't now. Nothing where nobody knows. */
+function maySet(run: RunState, name: string, reader: FlowNode): boolean | undefined {
+  const { flow, results, data, items = [] } = run
+  const head = headOf(name)
+  const rest = name.slice(head.length)
+  if (head === 'last' && data.last !== undefined) {
+    return resultMayHave(
+      run,
+      flow.nodes.find(({ id }) => results.get(id) === data.last),
+      rest,
+    )
+  }
+  const loop = loopAround(run, reader)
+  if (loop && head === loop.itemVar) {
+    // What no row has may be left out of all of them, unless the rows are written in the flow itself.
+    const list = wholeVar(loop.list ?? '') ?? loop.list ?? ''
+    return items.some(item => pickPath(item, rest) !== undefined) || maySet(run, `${list}[0]${rest}`, loop)
+  }
+  const isBefore = (node: FlowNode) => {
+    const own = loopAround(run, node)
+    // What follows a loop follows all that its rounds do. Within a round nothing counts from the one before.
+    const [start, end] = own === loop ? [node.id, loop?.id] : [own?.id ?? node.id, undefined]
+    return reachedFrom(flow, start, end).has(reader.id)
+  }
+  const before = flow.nodes.filter(node => node !== reader && isBefore(node))
+  const answers = before.map(node => {
+    if (head === 'last') return node.kind !== 'branch'
+    return namesMadeBy(node).includes(head) && valueMayHave(run, node, head, rest)
+  })
+  return answers.includes(true) || (answers.includes(undefined) ? undefined : false)
+}
+
+const loopAround = ({ flow }: RunState, inner: FlowNode): LoopNode | undefined =>
+  flow.nodes.find((node): node is LoopNode => node.kind === 'loop' && bodyOf(flow, node).includes(inner))
+
+function valueMayHave(run: RunState, giver: FlowNode, name: string, rest: string): boolean | undefined {
+  switch (giver.kind) {
+    case 'tool':
+      return resultMayHave(run, giver, `${giver.store.vars.find(stored => stored.name === name)?.path}.${rest}`)
+    case 'vars': {
+      const { from, value = '', nodeId, path } = giver.set.findLast(item => item.name === name)!
+      if (from === 'node') return resultMayHave(run, nodeOf(run.flow, nodeId), `${path}.${rest}`)
+      const copied = wholeVar(value)
+      return copied === undefined || headOf(copied) === name ? rest === '' : maySet(run, copied + rest, giver)
+    }
+    case 'loop':
+      return giver.collect === name
+    default:
+      return resultMayHave(run, giver, rest)
+  }
+}
+
+function resultMayHave({ tools, trace }: RunState, giver: FlowNode | undefined, path: string): boolean | undefined {
+  if (giver?.kind === 'llm') return giver.format === 'json' ? undefined : !path
+  if (giver?.kind === 'vars') return giver.set.some(({ name }) => path.includes(name))
+  if (giver?.kind !== 'tool') return giver ? undefined : false
+  const tool = tools.get(giver.toolId)
+  const hasFailed = trace.findLast(({ nodeId }) => nodeId === giver.id)?.ok === false
+  return hasFailed || !tool ? undefined : mayGive(tool, path)
+}
 
 function whyMissing({ flow }: RunState, name: string): string {
   for (const node of flow.nodes) {

@@ -330,6 +330,69 @@ test('a cell that a table leaves out is blank, and a column that no row has is m
   expect(await went('{{item.已付}}')).toContain('「item.已付」没有值')
 })
 
+/** What a service answers, and a flow that goes through its orders and then decides by what only the loop sets. */
+async function dayOf(answer: string) {
+  const services = flowServices()
+  const baseUrl = await serve((_request, response) => void response.end(answer))
+  const http = { baseUrl, method: 'GET', path: '/orders' } as const
+  const read = services.tools.install({ name: '订单', desc: '说明', runtime: 'http', http })
+  const nodes = [
+    toolNode('read', read.id, { store: { vars: [{ name: '订单', path: 'orders' }] } }),
+    node('each', 'loop', { list: '{{订单}}', collect: '结果' }),
+    branchOn('urgent', '{{item.memo}}', '==', '加急'),
+    setting('boss', '通知', '{{item.id}}'),
+    setting('clerk', '备注', '{{item.id}}'),
+    branchOn('any', '{{通知}}'),
+    setting('tell', '汇总', '请经理看 {{通知}}'),
+    setting('sum', '汇总', '共 {{订单.length}} 单'),
+  ]
+  const round = links('each>urgent', 'urgent>boss', 'urgent.no>clerk')
+  return services.runOnce(nodes, [...links('read>each', 'each.done>any', 'any>tell', 'any.no>sum'), ...round])
+}
+
+test.each([
+  ['an empty list', '{"orders":[],"total":0}', '共 0 单'],
+  ['null', '{"orders":null}', '共  单'],
+  ['an empty text', '{"orders":""}', '共 0 单'],
+])('a day whose orders are %s is a day like any other', async (_what, answer, told) => {
+  const run = await dayOf(answer)
+  expect(run).toMatchObject({ ok: true, vars: { 结果: [], 汇总: told } })
+  expect(run.summary).toMatch(/步全部成功.*。循环「each」没有要处理的内容，已跳过$/)
+})
+
+test('a list that can’t be made out stops the run, and a field that a service leaves out doesn’t', async () => {
+  for (const answer of ['{"rows":[{"id":1}]}', '{"orders":7}']) {
+    expect(await dayOf(answer)).toMatchObject({ ok: false, failedAt: 'each' })
+  }
+  const { ok, vars } = await dayOf('{"orders":[{"id":1},{"id":2}]}')
+  expect([ok, vars!.结果]).toEqual([true, [{ 备注: 1 }, { 备注: 2 }]])
+  const urgent = await dayOf('{"orders":[{"id":1,"memo":"加急"},{"id":2}]}')
+  expect(urgent.vars!.结果).toEqual([{ 通知: 1 }, { 备注: 2 }])
+})
+
+test.each([
+  ['{{库存}}', '>', '0', 'no'],
+  ['{{库存}}', '<', '5', 'no'],
+  ['{{库存}}', '==', '充足', 'no'],
+  ['{{库存.件数}}', 'truthy', '', 'no'],
+  ['{{库存}}', 'falsy', '', 'yes'],
+  ['{{库村}}', '==', '充足', '「库村」没有值，前面没有哪一步给出它'],
+])('where a step that may fail has failed, a branch on %s %s %s ends with %s', async (left, op, right, end) => {
+  const services = flowServices()
+  const failing = addScript(services, '查库存', "throw new Error('连不上')")
+  const store = { vars: [{ name: '库存', path: '' }] }
+  const nodes = [toolNode('t', failing.id, { onError: 'continue', store }), branchOn('b', left, op, right)]
+  // Within a round, too, a name may be one that was to be set before the loop.
+  const loop = node('l', 'loop', { list: '["甲"]' })
+  for (const [more, edges] of [
+    [[], links('t>b')],
+    [[loop], links('t>l', 'l>b')],
+  ] as const) {
+    const { trace, error } = await services.runOnce([...nodes, ...more], [...edges])
+    expect(error || trace!.find(({ nodeId }) => nodeId === 'b')!.picked).toContain(end)
+  }
+})
+
 test('what is still unclear then ends the run, and neither way is gone', async () => {
   const { run, went, questions } = await judged(() => '要看情况。')
   expect([run.ok, run.failedAt, went, questions.length]).toEqual([false, 'b', undefined, 2])

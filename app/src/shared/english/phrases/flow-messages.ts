@@ -121,6 +121,7 @@ export const flowMessages: Phrases = [
     '」的循环体没有连线：请把要重复执行的节点连到它的「循环体」出口上',
     '" has no body: link what is repeated to "Body"',
   ],
+  ['」没有要处理的内容，已跳过', '" had nothing to do and was passed over'],
   ['」要循环的集合是空的（', '" has an empty list ('],
   ['），没法循环', ')'],
   ['循环第 ', 'Round '],

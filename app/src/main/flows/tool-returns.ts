@@ -1,8 +1,8 @@
 /** What a tool gives back, as far as it says so or its code shows it. Nothing runs here. */
-import { answerText, mayAnswer } from '../../../shared/service-descriptions'
-import type { ToolView } from '../../../shared/tools'
-import { textInFile } from '../../../system/lenient-files'
-import { truncate } from '../../../system/util'
+import { answerText, mayAnswer } from '../../shared/service-descriptions'
+import type { ToolView } from '../../shared/tools'
+import { textInFile } from '../../system/lenient-files'
+import { truncate } from '../../system/util'
 
 const MOST_CHARS = 300
 
@@ -39,9 +39,15 @@ export function returnsOf({ returns, desc, runtime, entryPath, http }: ToolView)
   return truncate([RESULT.exec(desc)?.[0], shown].filter(Boolean).join(' ').trim(), MOST_CHARS)
 }
 
-/** Whether a field may be in its result. Of a service without a description nobody knows. */
-export const mayGive = ({ returns, desc, runtime, entryPath, http }: ToolView, path: string): boolean => {
-  if (runtime === 'http' && http) return mayAnswer(http, path)
-  const [field = ''] = path.split(/[.[\]]+/).filter(Boolean)
-  return runtime !== 'node' || `${returns}\n${desc}\n${textInFile(entryPath)}`.includes(field)
+/**
+ * Whether a field may be in its result. Nothing where nobody knows: of a service without a description, and of a script that
+ * passes on what somebody else has answered.
+ */
+export function mayGive({ returns, desc, runtime, entryPath, http }: ToolView, path: string): boolean | undefined {
+  if (runtime !== 'node') return runtime === 'http' && http ? mayAnswer(http, path) : undefined
+  const fields = path.split(/[.[\]]+/).filter(piece => piece && !/^\d+$/.test(piece))
+  const code = textInFile(entryPath)
+  const made = objectsIn(code)
+  const isPassedOn = made.length === 0 || made.some(object => object.includes('...'))
+  return `${returns}\n${desc}\n${code}`.includes(fields[0] ?? '') || (isPassedOn ? undefined : false)
 }
