@@ -43,17 +43,6 @@ export async function lossOf(earlier: string, now: string, wish: string): Promis
 export const isLost = async (earlier: string, now: string): Promise<boolean> =>
   (await compare('lossIn', earlier, now, '')) === 'more'
 
-/**
- * Whether what somebody has changed in a document is still there `now`. `before` is what it was made from; where that is
- * empty, all counts as changed.
- */
-export async function keepsChangesIn(
-  { before, theirs, now }: { before: string; theirs: string; now: string },
-  wish: string,
-): Promise<boolean> {
-  return compare('keepsChanges', before && (await textOf(before)), await textOf(theirs), await textOf(now), wish)
-}
-
 /** Fails where the file can't be read as a text. */
 export const textOf = (path: string): Promise<string> =>
   readWholeText(KINDS[extname(path).toLowerCase()] ?? 'text', path)
