@@ -32,6 +32,14 @@ export function ableTeam(context: TeamContext, team: TeamRecord): TeamRecord {
   return { ...team, members: team.members.filter(member => !whyMemberUnable(context, member)) }
 }
 
+/** Whether knowledge bases are searched for it: its agent has some, and its team wants that. */
+export const readsKnowledge = ({ deps }: TeamContext, { policy }: TeamRecord, { agentId }: Members[number]): boolean =>
+  policy.kbEnabled === true && (deps.agents.get(agentId)?.kbIds?.length ?? 0) > 0
+
+/** By name: whoever plans the work must know whom "按知识库里的…" can be given to. */
+export const readersIn = (context: TeamContext, team: TeamRecord): string[] =>
+  team.members.filter(member => readsKnowledge(context, team, member)).map(({ id }) => memberName(team, id))
+
 export function nameUnable(context: TeamContext, round: TeamRound): void {
   const team = teamOf(context, round)
   for (const member of team.members) {

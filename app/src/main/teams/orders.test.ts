@@ -126,6 +126,20 @@ test.each([
   ['确认执行，工期按二百四十天', '工期按二百四十天'],
   ['确认执行，但把丙换成丁', undefined],
   ['可以，把丙换成丁', undefined],
+  ['上限3万元，直接开始', '上限3万元'],
+  ['只改回访那处，确认执行', '只改回访那处'],
+  ['预算8万。其他不变，按计划执行！', '预算8万。其他不变'],
+  ['工期四十天 开始吧', '工期四十天'],
+  ['确认执行，但把丙换成丁，马上开始', '确认执行，但把丙换成丁'],
+  ['Cap it at $30,000, go ahead', 'Cap it at $30,000'],
+  ['Keep it under 5 pages. Start now.', 'Keep it under 5 pages'],
+  ['Use the blue cover, please go ahead and start', 'Use the blue cover'],
+  // A mere yes there may belong to what is to be written, and so may whatever stands behind a colon.
+  ['审批意见写：同意', undefined],
+  ['审批意见写，同意', undefined],
+  ['封面写：开始', undefined],
+  ['只写第二章，先别开始', undefined],
+  ['Pick a later start', undefined],
 ])('a confirmation in "%s": %s', (text, added) => {
   expect(confirmationIn(text)).toBe(added)
 })
@@ -146,6 +160,8 @@ test.each([
   ['继续，封面重做', true],
   ['接着刚才的做', true],
   ['把剩下的做完', true],
+  ['封面换成蓝色，继续执行', true],
+  ['写一份周报，继续', false],
   ['continue with the unfinished work', true],
   ['继续教育培训方案', 'unclear'],
   ['继续不了就重新写', 'unclear'],

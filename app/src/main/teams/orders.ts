@@ -12,7 +12,7 @@ export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
 
 /** Greetings, marks, and words for the present work. None of them makes an order another one. */
 const AROUND =
-  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|今天|马上|立刻|立即|赶紧|赶快|(?<!\p{L})快|先|都|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|just|let['’]s|(?:can|could) you|you can|(?:for )?now|yet|the|it|this|that|all|everything|everybody|everyone|current|task|round|(?<!(?:new|good|great|fine|perfect) )(?:team|work|job))\b/giu
+  /[\s\p{P}\p{S}]|\uFE0F|你好|您好|请问?|麻烦|你们|大家|帮我|给我|现在|目前|当前|今天|马上|立刻|立即|赶紧|赶快|(?<!\p{L})快|先|都|那就?|把|它|这个|整个|本轮|这轮|本次|全部|所有|任务|工作|的|吧|啊|呀|哦|呢|啦|谢谢|\b(?:hi|hello|please|thanks|just|let['’]s|(?:can|could) you|you can|(?:for )?now|right away|straight away|immediately|yet|the|it|this|that|all|everything|everybody|everyone|current|task|round|(?<!(?:new|good|great|fine|perfect) )(?:team|work|job))\b/giu
 
 const plain = (text: string): string =>
   text
@@ -49,8 +49,11 @@ function anyOf(sentences: string): (text: string) => boolean {
   return text => known.test(plain(text)) && !isWholeGoal(text)
 }
 
-/** The last question about the progress is the window's button: there is a plan already, or no goal yet. */
-const ORDERS: Record<Order, (text: string) => boolean> = {
+/**
+ * `begin` has what bids to begin, and `accept` a mere yes. Both confirm. The last question about the progress is the
+ * window's button: there is a plan already, or no goal yet.
+ */
+const ORDERS: Record<Order | 'begin', (text: string) => boolean> = {
   stop: anyOf(`
     停（了）、停停（停）、停一停、停一下、停一会（儿）、停下（了）、停下来、停掉、停手、停止（了）、停止一下、停止运行、终止（了）、中止（了）、取消（了）、取消一下、暂停（了）、暂停一下
     叫停、打住、到此为止、（就）到这（儿）（了）、（就）到这里（了）、放一放、缓一缓、放弃（了）、算了
@@ -70,15 +73,19 @@ const ORDERS: Record<Order, (text: string) => boolean> = {
     are you done、are you finished、are you ready、is（report）done、is（report）finished、is（report）ready、when will（report）be done、when will（report）be ready、how long will it take、how much longer
     先出任务执行报告给我确认
   `),
-  accept: anyOf(`
-    确认、确认了、确认开始、确认计划、确认方案、确认无误、同意、同意了、批准、通过、通过了、可以、可以了、可以开始、可以开始了、好、好了、好的好的、嗯、对、是、行
-    没问题、没有问题、没意见、没有意见、就这样（做）、就这么做、就这么定（了）、开始、开工、执行
-    就按（照）（做）、按（照）做、（就）照做、（就）按（照）计划（做）、（就）按（照）方案（做）、（就）照计划（做）、（就）照方案（做）、（就）按（照）原计划（做）、（就）按（照）原方案（做）、按要求（做）、按原要求（做）
+  begin: anyOf(`
+    确认开始、确认并开始、（可以）（直接）开始（做）（了）、（直接）开工（了）、（直接）动手（做）（了）、（直接）启动（了）、直接做、直接执行、执行
+    就这么做、就按（照）（做）、按（照）做、（就）照做、（就）按（照）计划（做）、（就）按（照）方案（做）、（就）照计划（做）、（就）照方案（做）、（就）按（照）原计划（做）、（就）按（照）原方案（做）、按要求（做）、按原要求（做）
     （就）按（照）你（说）（做）、（就）照你说做、（就）按（照）你计划（做）、（就）按（照）你方案（做）、（就）按上面（说）做
+    go ahead（with the plan）、go for it、do it、run it、run as is、execute、proceed、start（working）、begin（working）、get started、get going
+  `),
+  accept: anyOf(`
+    确认、确认了、确认计划、确认方案、确认无误、同意、同意了、批准、通过、通过了、可以、可以了、好、好了、好的好的、嗯、对、是、行
+    没问题、没有问题、没意见、没有意见、就这样（做）、就这么定（了）
     同意计划、同意方案、计划可以、计划很好、计划没问题、计划通过、方案可以、方案很好、方案没问题、方案通过
     yes、yeah、yep、yup、ok、okay、sure、fine、great、perfect、good、very good、all right、alright、confirm（the plan）、confirmed、approve（the plan）、approved、I approve、agreed、I agree
     （the plan）looks good（to me）、（the plan）looks fine（to me）、（the plan）looks great、the plan is good、the plan is fine、good plan、sounds good、all good、that's fine、fine by me、fine with me、works for me、LGTM
-    go ahead（with the plan）、go for it、do it、run it、run as is、execute、as planned、start（working）、proceed、no changes、no objections
+    as planned、no changes、no objections
   `),
   resume: anyOf(`
     （你）继续（做）（完）、继续（做）下去、继续往下（做）、继续完成、继续完成剩下的部分、继续上次的任务、继续上次中断的任务、继续刚才的任务、继续未完成的任务
@@ -96,7 +103,8 @@ export const declines = anyOf(
 )
 
 function orderOf(part: string): Order | undefined {
-  const order = (Object.keys(ORDERS) as Order[]).find(each => ORDERS[each](part))
+  const known = (Object.keys(ORDERS) as (keyof typeof ORDERS)[]).find(each => ORDERS[each](part))
+  const order = known === 'begin' ? 'accept' : known
   // "可以？" and "嗯？" confirm nothing.
   return order === 'accept' && /[?？]/.test(part) ? undefined : order
 }
@@ -133,11 +141,25 @@ export function newGoalIn(text: string): string | undefined {
 /** "确认执行，但…" asks for another plan. */
 const CONFIRMED = /^\s*(?:✅\s*)?确认(?:执行)?(?:\s*[，,。；;：:]\s*|\s+|(?=[（(]))(?!但|不过|只是|除了)(?=\S)/
 
-/** What the user adds to a confirmation; nothing where the text is none. */
+const BETWEEN_PARTS = /[，,。；;！!?？\n]|\.\s|\s[—–-]+\s|——|\s(?=\p{Script=Han})|\b(?:and|then|so)\s/giu
+
+/** A mere yes at the end may belong to what is to be written. With "执行" behind it, it is an order like any other. */
+const bidsToBegin = (part: string): boolean =>
+  ORDERS.begin(part) || ORDERS.resume(part) || (part.includes('执行') && ORDERS.accept(part))
+
+/** What stands before an order to begin: "上限3万元，直接开始". Behind a colon there may be a text that is to be written. */
+function beforeOrder(said: string): string {
+  const text = said.replace(/(?<![\s。.！!])[\s。.！!]+$/, '')
+  const last = [...text.matchAll(BETWEEN_PARTS)].at(-1)
+  const part = last ? text.slice(last.index + last[0].length) : ''
+  return last && !/[:：]/.test(part) && bidsToBegin(part) ? beforeOrder(text.slice(0, last.index).trim()) : said
+}
+
+/** What the user adds to a confirmation, before it or behind; nothing where the text is none. */
 export function confirmationIn(text: string): string | undefined {
   if (orderIn(text) === 'accept') return ''
-  const added = text.replace(CONFIRMED, '')
-  return added === text ? undefined : added.trim()
+  const added = beforeOrder(text.replace(CONFIRMED, ''))
+  return added === text ? undefined : added.replace(/(?<![\s，,；;])[\s，,；;]+$/, '').trim()
 }
 
 export interface Heard {
@@ -189,6 +211,7 @@ export function resumes(text: string, interruptedGoal: string): boolean | 'uncle
   const [command = '', ...wishes] = partsOf(text)
   // "Resume, cover letter and references" is a goal.
   if (orderIn(command) === 'resume') return wishes.length > 0 && /resume/i.test(command) ? 'unclear' : true
+  if (orderOf(wishes.at(-1) ?? '') === 'resume' && !isWholeGoal(text)) return true
   const said = plain(text)
   if (!GOING_ON.test(said)) return false
   const subject = said.replace(GOING_ON, '').replace(MAKING, '')

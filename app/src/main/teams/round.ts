@@ -99,6 +99,8 @@ export interface TeamPlan {
   /** An attached document that the user wants changed, and no new one made of it. */
   changes?: Attachment
   openQuestions: string[]
+  /** A small change by one member, of which the user has nothing to decide. */
+  isSmall?: boolean
 }
 
 /** What a restart keeps of a round. */
@@ -149,6 +151,8 @@ export interface Decision {
   accept: boolean
   feedback: string
   cancel: boolean
+  /** By words, which may mean something else. */
+  isTyped?: boolean
 }
 
 export interface TeamRound extends RoundCheckpoint {

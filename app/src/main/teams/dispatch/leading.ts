@@ -89,7 +89,7 @@ function passOn(context: TeamContext, teamId: string, { said, sender, confirmati
   const accept = confirmation !== undefined
   if (!accept && round && (mayAsk(said) || isFromAnother({ sender: round._sender }, { sender }))) {
     sayToRound(context, round, { text: feedback, attachments: [], forceNew: false, sender })
-  } else answerTeam(context, teamId, { accept, feedback })
+  } else answerTeam(context, teamId, { accept, feedback, isTyped: true })
 }
 
 function meantBy({ said, confirmation }: Led, waiting: ManagerTeamConfirm[]): ManagerTeamConfirm[] {

@@ -25,6 +25,19 @@ export const preReviewRequest = (team: TeamRecord, goal: string): string =>
     '只报告明显且确定的问题，不要吹毛求疵，不要替用户猜测；没有明显问题就返回 ok 为 true。',
   )
 
+const PLACES = '要改动上一轮交付文件的哪些地方：标题、条款号或开头几个字'
+
+const CHANGES_RULE =
+  '关于 changes（重要）：写明该成员改动上一轮交付文件的哪些地方，没有写到的地方软件会保持原样；要改动整份文件时填 ["全部"]，只新增内容时填 []。'
+
+const readersLine = (readers: readonly string[]): string =>
+  `【知识库】${readers.length > 0 ? `只有这些成员能检索知识库：${readers.join('、')}。` : '本群成员都不能检索知识库。'}`
+
+/** Or a plan promises "按知识库里的…" to members that can't read any. */
+const KNOWLEDGE_RULE =
+  '用户要求依据知识库、而做这项任务的成员读不到时，不要写进任务，要在 openQuestions 里直接告诉用户读不到，并说明办法：' +
+  '在「多Agent团队」里编辑本群，打开「子任务启用知识库检索」，并给该成员的 Agent 绑定知识库；或者把资料作为附件发来。'
+
 /** What there was before, as far as a model must know it to tell whether a message is about it. */
 interface Delivered {
   headings: readonly string[]
@@ -35,6 +48,7 @@ export const followUpRequest = (
   { userText, attachments }: RoundCheckpoint,
   previous: TeamHistoryEntry,
   { headings, text }: Delivered,
+  readers: readonly string[],
 ): string =>
   lines(
     `【用户本轮要求】${userText}`,
@@ -46,10 +60,13 @@ export const followUpRequest = (
     '请先判断用户本轮的消息属于下面哪一类。消息里提到的条款、附件、表格、编号或名称，先到上一轮成果里找：找得到就不是 new。',
     '· new = 用户要的是另一件事，与上一轮的成果明显无关（例如：另一个项目或工地的文件、另一种文件），或者要修改的是本轮附件，而不是上一轮的成果；会另写新文件，上一轮的文件保持不变。',
     '· question = 用户只是询问上一轮任务的过程或结果（例如：为什么这样做、某件事做对了没有、结果对不对）；直接回答即可，不要再拆解或派发。',
-    '· modify = 用户要修改或纠正上一轮成果，或要以它为依据另做一份（摘要、翻译、汇报稿）；优先由你自己修改，只有某个子项确实需要某位成员的专门技能时，才把该成员写入 delegateTo。',
+    '· modify = 用户要修改或纠正上一轮成果，或要以它为依据另做一份（摘要、翻译、汇报稿）。改动很小（改几处文字或数字，增删一条或一段，原样接上一份现成的文件），' +
+      '一名成员一次就能改好，也没有要用户决定的事时，在 assignment 里写明由谁改、怎么改，软件马上让他去改，不再另做计划；否则 assignment 必须为 null。',
     '· memory = 用户要改变你的记忆规则或工作方式（例如：以后视频文案先给我审核；以后找图用关键词搜索、不用视觉识别）；' +
       '把它整理成一条记忆规则请用户确认，不执行任何具体任务。',
     '拿不准是 new 还是 modify 时，填 modify。',
+    CHANGES_RULE,
+    `${readersLine(readers)}改动需要依据知识库、而成员读不到时，assignment 填 null。`,
     STOP_IS_AN_ANSWER,
     '返回 JSON 形如：',
     JSON.stringify({
@@ -57,12 +74,18 @@ export const followUpRequest = (
       answer: 'question 时：依据上一轮成果和记忆，给用户的直接、简短的回答',
       memoryRule: 'memory 时：一条清晰、可复用的规则',
       report: '简要说明你的判断',
-      delegateTo: ['仅 modify 时：必须修改自己那部分的成员 id'],
       instruction: 'modify 时：具体的修改指令',
+      assignment: {
+        memberId: '名册里的成员 id',
+        task: '具体的修改指令，写明改哪里、改成什么',
+        makes: 'chapter（改动或新增文档的一部分）|apart（另一份独立的文件）',
+        changes: [PLACES],
+        deliverables: ['交付物'],
+      },
     }),
   )
 
-const planTemplate = (isChange: boolean, hasAttachment: boolean): string => `{
+const planTemplate = (isChange: boolean, hasAttachment: boolean, mayBegin: boolean): string => `{
   "plan": "整体分析与拆解思路",
   "pmFirst": null,
   "memberFirst": null,${hasAttachment ? '\n  "changedAttachment": null,' : ''}
@@ -71,7 +94,7 @@ const planTemplate = (isChange: boolean, hasAttachment: boolean): string => `{
     memberId: '名册里的成员 id',
     task: '明确的子任务指令',
     makes: 'chapter|remarks|whole|apart',
-    ...(isChange && { changes: ['要改动上一轮交付文件的哪些地方：标题、条款号或开头几个字'] }),
+    ...(isChange && { changes: [PLACES] }),
     dependsOn: ['必须基于其成果文件才能继续的其它成员 id；没有则为 []'],
     deliverables: ['交付物'],
     scope: '工作范围：只做什么，绝不扩大（可为空）',
@@ -79,8 +102,14 @@ const planTemplate = (isChange: boolean, hasAttachment: boolean): string => `{
     estimate: '预计耗时，例如：约 10 分钟',
     note: '备注（可为空）',
   })}],
-  "openQuestions": ["拆解或计划里需要用户决定的不明确项，每条一个清楚的问题（例如：两版口播文案用哪一版、两张封面图用哪一张）；没有则为 []"]
+  "openQuestions": ["拆解或计划里需要用户决定的不明确项，每条一个清楚的问题（例如：两版口播文案用哪一版、两张封面图用哪一张）；没有则为 []"]${mayBegin ? ',\n  "begin": false' : ''}
 }`
+
+const BEGIN_RULE =
+  '关于 begin：用户最后那条调整里已经明说现在就开始执行、不必再给他看计划时，才填 true；没有明说就填 false。'
+
+const ORDERED_RULE =
+  '用户已经要求开始执行，不会再回答问题：openQuestions 填 []，拿不准的事项按最稳妥的理解决定，并写进 report。'
 
 const PLAN_RULES = lines(
   '要求：assignments 不能为空，每个 memberId 必须取自名册；只派发用户要求范围内确实需要的成员（用户说不要某项产出，就不派发对应成员）；' +
@@ -102,15 +131,20 @@ const PLAN_RULES = lines(
     '且 dependsOn 为空；②所有依据契约工作的成员，dependsOn 里都必须有该成员的 id，其 task 必须写明严格按锁定契约文件执行，不得修改、不得自行发挥。',
 )
 
-const CHANGES_RULE =
-  '关于 changes（重要）：写明该成员改动上一轮交付文件的哪些地方，没有写到的地方软件会保持原样；要改动整份文件时填 ["全部"]，只新增内容时填 []。'
-
 const CHANGED_ATTACHMENT_RULE =
   '关于 changedAttachment（重要）：只有当用户要的就是修改某个附件本身、交回改好的这份附件时，才填写它的文件名，软件会把各成员的改动并入它的副本；' +
   '以附件为依据另写文件（方案、摘要、翻译、回复、审核意见等）时，必须为 null。'
 
-/** `refused` is the plan that the user has just wanted otherwise, by its assignments. */
-export const planRequest = (round: RoundCheckpoint, refused: readonly string[] = []): string =>
+interface Planning {
+  /** The members that can search knowledge bases. */
+  readers: readonly string[]
+  /** The plan that the user has just wanted otherwise, by its assignments. */
+  refused: readonly string[]
+  /** The user has bid to begin. */
+  isOrdered: boolean
+}
+
+export const planRequest = (round: RoundCheckpoint, { readers, refused, isOrdered }: Planning): string =>
   lines(
     `【用户任务】${round.userText}`,
     labelled('【用户附件】', round.attachments.map(({ name }) => name).join('、')),
@@ -123,10 +157,12 @@ export const planRequest = (round: RoundCheckpoint, refused: readonly string[] =
     '【经验指导】永久记忆里相同或类似任务的成功做法（包括经多轮修改后令用户满意的流程）可以用来指导方法；但每个子任务都必须以用户本次给出的' +
       '最新项目名称、文件和视频素材为准，先核对素材是否已更新，绝不照搬旧的文件路径或旧成品。',
     '返回 JSON 形如：',
-    planTemplate(round._modifyNote !== '', mayChangeAttachment(round)),
+    planTemplate(round._modifyNote !== '', mayChangeAttachment(round), refused.length > 0 && !isOrdered),
     PLAN_RULES,
     round._modifyNote !== '' && CHANGES_RULE,
     mayChangeAttachment(round) && CHANGED_ATTACHMENT_RULE,
+    readersLine(readers) + KNOWLEDGE_RULE,
+    isOrdered ? ORDERED_RULE : refused.length > 0 && BEGIN_RULE,
     STOP_IS_AN_ANSWER,
   )
 
@@ -143,7 +179,8 @@ const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): str
       `【上一轮${prevHistory.status === 'stopped' ? '被中途停止' : '没有全部完成'}】其任务是：${prevHistory.userText}。已有的成果都在上一轮最终交付文件里，还缺的部分本轮必须补齐。` +
         (labelled('它结束时的情况：\n', prevHistory.outcome) ?? ''),
     labelled('【上一轮最终交付文件（在其基础上修改，不要推倒重来）】', prevHistory?.finalFile),
-    '【流程要求】本轮仍走完整流程：先由负责契约的成员产出「修改后的锁定契约」交用户审核，再由各成员按新契约执行修改；禁止跳过契约或直接改动成果。',
+    '【流程要求】只派发确实要改动的成员，没有提到的内容保持不变。memberFirst 填 null：只有本轮要由几名成员按同一份新方案分头重写时，才先出新的锁定契约，' +
+      '即使你的角色规则要求每次都先出契约。',
   )
 
 export const planRetryRequest = (firstRequest: string, reply: string, unassigned: readonly string[]): string =>
@@ -217,7 +254,7 @@ export const adjustmentRequest = (message: string, statusLines: string, about?: 
     '请判断是否需要调整某些主业务Agent的方向或内容。只是询问进展或情况、没有提出要求时，action 填 question，并在 summary 里回答。' +
       '只有感谢、寒暄这样不涉及工作的话，才填 acknowledge。',
     !about?.isFromAnother && STOP_IS_AN_ANSWER,
-    `返回 JSON：{${about?.isFromAnother ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
+    `返回 JSON：{${about?.isFromAnother ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复，只说 targetMemberIds 里的成员要做的改动", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
       '"correction": "给这些成员的修改指令（action 为 adjust 时必填）", ' +
       '"newMemberId": "用户要换人时：接手的成员 id，此时 targetMemberIds 写被换下的成员；不换人则为空"}',
   )

@@ -17,7 +17,8 @@ import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { type Adjustment, readAdjustment } from './adjustment-reply'
 import { saveRoundNow } from './checkpoint'
-import { decide } from './decisions'
+import { decide, LEFT_TO_MANAGER } from './decisions'
+import { changedBefore, mayRedo } from './member-run'
 import { resolveMember } from './plan-reply'
 import { whereItIs } from './progress'
 import { stopRoundInternal } from './stopping'
@@ -60,8 +61,9 @@ export function answerPlan(context: TeamContext, round: TeamRound, said: Goal, a
   const isUnanswered = added === '' && round._openQuestions.length > 0
   decide(round, {
     accept: true,
-    feedback: isUnanswered ? '没有回答的不明确项，由项目经理按最稳妥的理解决定。' : added,
+    feedback: isUnanswered ? LEFT_TO_MANAGER : added,
     cancel: false,
+    isTyped: true,
   })
   return answerOf(round)
 }
@@ -221,9 +223,8 @@ function correct(context: TeamContext, round: TeamRound, text: string, reply: Ad
 const NOTED = '已收到并纳入跟进。'
 
 /**
- * Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. What the
- * manager says of it counts only where somebody has been told. In doubt they hear the user's own words, once they have
- * ended what they do.
+ * Who is at work begins again, who hasn't begun is told, and who has finished goes over its work, as does whoever builds on
+ * that. In doubt they hear the user's own words, once they have ended what they do. The chat names them.
  */
 function adjusted(context: TeamContext, round: TeamRound, text: string, reply: Adjustment | undefined): string {
   const { action, summary = '', correction = '', targets = [], successor = '' } = reply ?? {}
@@ -232,24 +233,47 @@ function adjusted(context: TeamContext, round: TeamRound, text: string, reply: A
   const taken = action === 'adjust' ? handOver(context, round, { targets, successor }) : undefined
   const isClear = action === 'adjust' && taken?.length !== 0
   // Nobody else need hear that a member does what another has done.
-  const told = taken?.length ? taken : meantBy(context, round, targets)
+  const meant = taken?.length ? taken : meantBy(context, round, targets, isClear)
+  const team = teamOf(context, round)
+  const told = meant.filter(each => each.status === 'pending' || mayRedo(context, round, each))
+  const nameOf = ({ memberId }: TeamAssignment) => memberName(team, memberId)
+  const redo = (assignment: TeamAssignment, why: string) => {
+    assignment.pendingCorrection = why
+    if (isClear && assignment.status === 'running') void stopTeamTask(context, assignment.taskId)
+  }
   for (const assignment of told) {
     const wish = (isClear && correction) || text
     if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, wish)
-    else assignment.pendingCorrection = wish
-    if (assignment.status === 'running' && isClear) void stopTeamTask(context, assignment.taskId)
+    else redo(assignment, wish)
   }
+  const changed = isClear ? told.filter(({ status }) => status === 'done') : []
+  for (const other of round.assignments) {
+    const basis = changed.find(({ memberId }) => other.dependsOn.includes(memberId))
+    const isOutdated = basis && other.status === 'running' && !meant.includes(other)
+    if (isOutdated && mayRedo(context, round, other)) redo(other, changedBefore(nameOf(basis)))
+  }
+  // The contract binds them all, and the user's word is newer.
+  if (isClear && round._contractFile) round._contractFeedback = lines(round._contractFeedback || null, text)
   if (told.length === 0) return NOTED
-  const names = told.map(({ memberId }) => memberName(teamOf(context, round), memberId))
-  return isClear ? summary || NOTED : `没能确定要怎样调整，已把你的原话转告：${names.join('、')}。`
+  const names = [...new Set(told.map(nameOf))].join('、')
+  return isClear
+    ? `${summary || NOTED}\n由这些成员落实：${names}。`
+    : `没能确定要怎样调整，已把你的原话转告：${names}。`
 }
 
-function meantBy(context: TeamContext, round: TeamRound, targets: readonly string[]): TeamAssignment[] {
+/** Everybody is meant where nobody is named. In doubt, finished work is opened again only where nobody else could do it. */
+function meantBy(
+  context: TeamContext,
+  round: TeamRound,
+  targets: readonly string[],
+  isClear: boolean,
+): TeamAssignment[] {
   // The status lines give names, so the model may well answer with those.
   const named = targets.map(target => resolveMember(teamOf(context, round), target)).filter(Boolean)
   const meant = round.assignments.filter(({ memberId }) => named.length === 0 || named.includes(memberId))
-  const unfinished = meant.filter(({ status }) => status === 'pending' || status === 'running')
-  // Everybody is meant where nobody is named, but finished work is opened again only where nobody else could do it.
-  const finished = meant.filter(({ status, contract, aborted }) => status === 'done' && !contract && !aborted)
-  return named.length > 0 ? [...unfinished, ...finished] : unfinished.length > 0 ? unfinished : finished
+  const isUnfinished = ({ status }: TeamAssignment) => status === 'pending' || status === 'running'
+  const mayReopen = isClear || named.length > 0 || !meant.some(isUnfinished)
+  const isToReopen = ({ status, contract, aborted }: TeamAssignment) =>
+    mayReopen && status === 'done' && !contract && !aborted
+  return meant.filter(each => isUnfinished(each) || isToReopen(each))
 }

@@ -6,12 +6,15 @@ import { trimmed } from '../../../system/util'
 import { askBack } from '../calls/asking-back'
 import type { TeamContext } from '../context'
 import { clearManagerTeamConfirm, relayTeamAwaitingToManager } from '../managers/relays'
-import { isWholeGoal, orderIn } from '../orders'
+import { confirmationIn, isWholeGoal, orderIn } from '../orders'
 import type { Decision, TeamRound } from '../round'
 import { pmSays, setStatus } from '../round-chat'
 import { saveRoundNow } from './checkpoint'
 
 export const CANCELLED: Decision = { accept: false, feedback: '', cancel: true }
+
+/** The answer to a plan's questions of whoever just wants it carried out. */
+export const LEFT_TO_MANAGER = '没有回答的不明确项，由项目经理按最稳妥的理解决定。'
 
 /** For a phone, which has no buttons. */
 const HOW_TO_ANSWER = '⏳ 等你确认：回复「确认执行」即继续；要调整或回答问题，请直接回复。'
@@ -58,17 +61,22 @@ async function isStopInWords(
   return answeredChoice(await ask(question).catch(() => ''), IS_STOP) === 'yes' || round.stopped
 }
 
-export function confirmPlan(context: TeamContext, teamId: string, { accept, feedback, cancel }: Partial<Decision>) {
+export function confirmPlan(
+  context: TeamContext,
+  teamId: string,
+  { accept, feedback, cancel, isTyped = !accept }: Partial<Decision>,
+) {
   const round = context.rounds.get(teamId)
   if (round?.status !== 'awaiting_confirm') throw new Error('当前没有待确认的任务计划')
   const said = trimmed(feedback)
   // Typed in place of a remark, an order is one all the same.
   const order = accept ? undefined : orderIn(said)
-  const isAccepted = order === 'accept' || order === 'resume'
+  const added = accept ? said : order === 'resume' ? '' : confirmationIn(said)
   decide(round, {
-    accept: Boolean(accept) || isAccepted,
-    feedback: isAccepted ? '' : said,
+    accept: added !== undefined,
+    feedback: added ?? said,
     cancel: Boolean(cancel) || order === 'stop',
+    isTyped,
   })
   return { roundId: round.id, status: round.status }
 }

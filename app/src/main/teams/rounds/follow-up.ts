@@ -9,18 +9,20 @@ import { type Choice, clearChoice, wordsFor } from '../../../system/choices'
 import { readObject, UNFINISHED_REPLY, withoutThoughts } from '../../../system/model-replies'
 import { isBelow, samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
+import { ableTeam, readersIn } from '../able-members'
 import { askBack } from '../calls/asking-back'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { declines, isStopFor, isWholeGoal, resumes } from '../orders'
 import { followUpRequest } from '../prompts/planning'
-import type { TeamRound } from '../round'
+import type { TeamPlan, TeamRound } from '../round'
 import { pmSays, systemSays } from '../round-chat'
 import { appendMemory, teamOf } from '../round-home'
 import { stopByWord } from './adjustment'
 import { awaitPlanConfirm } from './decisions'
 import { isThere, readResult, withoutOlder } from './last-result'
 import { missingDeliverable } from './moved-work'
+import { smallPlan } from './plan-reply'
 
 /** What the project manager takes the message for. Each kind has a text of its own, which may be empty. */
 interface FollowUpClass {
@@ -30,6 +32,8 @@ interface FollowUpClass {
   instruction: string
   /** It hasn't said, so the message is taken for a change. */
   isUnclear?: boolean
+  /** Of a change that is small enough to be made at once. */
+  plan?: TeamPlan | undefined
 }
 
 const GOES_ON: FollowUpClass = { type: 'modify', answer: '', memoryRule: '', instruction: '' }
@@ -101,6 +105,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
     return true
   }
   await goOnWith(context, round, previous, kind)
+  if (round.userText === said) round._plan = kind.plan ?? null
   return false
 }
 
@@ -164,7 +169,9 @@ const goingOnText = (path: string, { isUnclear }: FollowUpClass): string =>
 
 async function pmClassify(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<FollowUpClass> {
   try {
-    const body = followUpRequest(round, previous, await readResult(previous.finalFile))
+    const team = ableTeam(context, teamOf(context, round))
+    const result = await readResult(previous.finalFile)
+    const body = followUpRequest(round, previous, result, readersIn(context, team))
     const { text } = await pmTask(context, round, { purpose: '需求分类', body })
     const { object, cut } = readObject(text, 'last')
     const reply = object ?? cut
@@ -178,6 +185,7 @@ async function pmClassify(context: TeamContext, round: TeamRound, previous: Team
       memoryRule: said('memoryRule'),
       instruction: said('instruction'),
       isUnclear: !word,
+      plan: word === 'modify' && previous.finalFile && !previous.isUnfinished ? smallPlan(team, object) : undefined,
     }
   } catch (error) {
     if (!round.stopped) context.log(`需求分类失败: ${errorText(error)}`)

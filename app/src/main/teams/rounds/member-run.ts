@@ -9,6 +9,7 @@ import { memberSays, pmTells, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import type { TaskEnd } from '../round-state'
 import { type MemberEnd, reportFailure, runMemberTask } from './member-task'
+import { predecessorsOf } from './scheduler'
 import { memberAck } from './understanding'
 
 /** Leaves the outcome in the assignment. Never fails. */
@@ -31,7 +32,7 @@ export async function runAssignment(
     if (!assignment.aborted) {
       memberSays(context, round, assignment, 'ack', '收到，开始执行。过程节点我会实时上报到群里。', { zeroToken: true })
     }
-    await memberAck(context, round, member, assignment)
+    if (assignment.revisionRound === 0) await memberAck(context, round, member, assignment)
     if (round.stopped) return
     const { status } = await runWithRedos(context, round, member, assignment, policy)
     if (status !== 'timeout') return
@@ -62,7 +63,9 @@ export async function runWithRedos(
     const end = await runMemberTask(context, round, worker, assignment, policy)
     const isOver = round.stopped || assignment.aborted || end.status === 'timeout'
     if (assignment.pendingCorrection && !isOver) {
-      if (beginRedo(context, round, assignment, policy)) continue
+      // What it builds on is to be changed first.
+      if (isToWait(round, assignment, policy)) return end
+      if (beginRedo(context, round, assignment)) continue
       return end
     }
     assignment.pendingCorrection = ''
@@ -89,16 +92,30 @@ function endWithout(context: TeamContext, round: TeamRound, assignment: TeamAssi
   return { status: 'failed', error: '' }
 }
 
-/** Answers whether the assignment may be done again, with the correction that waits for it. */
-function beginRedo(context: TeamContext, round: TeamRound, assignment: TeamAssignment, { maxRevisions }: TeamPolicy) {
+function isToWait(round: TeamRound, assignment: TeamAssignment, { dependencyScheduling }: TeamPolicy): boolean {
+  if (dependencyScheduling === false) return false
+  const others = predecessorsOf(round.assignments, assignment).flat()
+  return others.some(
+    ({ status, pendingCorrection }) => pendingCorrection || status === 'pending' || status === 'running',
+  )
+}
+
+/** Whoever may not is named, and keeps what it does. */
+export function mayRedo(context: TeamContext, round: TeamRound, { memberId, revisionRound }: TeamAssignment): boolean {
+  const team = teamOf(context, round)
+  const { maxRevisions } = team.policy
+  if (revisionRound < maxRevisions) return true
+  const notice = `@${memberName(team, memberId)} 已达本轮纠偏上限（${maxRevisions} 次），不再重启其进程；项目经理将在最终复核中如实说明该项。`
+  systemSays(context, round, notice)
+  return false
+}
+
+/** Answers whether the assignment is done again, with the correction that waits for it. */
+function beginRedo(context: TeamContext, round: TeamRound, assignment: TeamAssignment): boolean {
   const { memberId, pendingCorrection: correction } = assignment
   const name = memberName(teamOf(context, round), memberId)
   assignment.pendingCorrection = ''
-  if (assignment.revisionRound >= maxRevisions) {
-    const notice = `@${name} 已达本轮纠偏上限（${maxRevisions} 次），不再重启其进程；项目经理将在最终复核中如实说明该项。`
-    systemSays(context, round, notice)
-    return false
-  }
+  if (!mayRedo(context, round, assignment)) return false
   const revision = ++assignment.revisionRound
   assignment._revisionNote = correction
   keepForRedo(assignment)
@@ -107,22 +124,31 @@ function beginRedo(context: TeamContext, round: TeamRound, assignment: TeamAssig
   return true
 }
 
-/** Finished work that the user wants otherwise waits again, with all that was built on it. Answers whether any does. */
-export function reopenCorrected(context: TeamContext, round: TeamRound, policy: TeamPolicy): boolean {
-  if (round.stopped) return false
-  const over = round.assignments.filter(({ contract, aborted }) => !contract && !aborted)
-  const corrected = over.filter(({ pendingCorrection }) => pendingCorrection)
-  for (const { memberId } of corrected) {
-    const name = memberName(teamOf(context, round), memberId)
-    for (const other of over) {
-      if (!other.dependsOn.includes(memberId) || corrected.includes(other)) continue
-      other.pendingCorrection = `「${name}」已按用户要求修改其成果，请把修改后的内容更新到你的成果里。`
+export const changedBefore = (name: string): string =>
+  `「${name}」已按用户要求修改其成果，请把修改后的内容更新到你的成果里。`
+
+/** Of the work that is over, what the user wants otherwise waits again, with all that builds on it. */
+export function reopenCorrected(
+  context: TeamContext,
+  round: TeamRound,
+  over: readonly TeamAssignment[],
+): TeamAssignment[] {
+  const able = round.stopped ? [] : over.filter(({ contract, aborted }) => !contract && !aborted)
+  const corrected = able.filter(({ pendingCorrection }) => pendingCorrection)
+  const reopened: TeamAssignment[] = []
+  for (const assignment of corrected) {
+    // Who was passed over has done nothing that could be done again.
+    if (assignment.status !== 'skipped' && !beginRedo(context, round, assignment)) continue
+    assignment.status = 'pending'
+    reopened.push(assignment)
+    const dependants = able.filter(other => other.dependsOn.includes(assignment.memberId) && !corrected.includes(other))
+    for (const other of dependants) {
+      if (other.status !== 'skipped')
+        other.pendingCorrection = changedBefore(memberName(teamOf(context, round), assignment.memberId))
       corrected.push(other)
     }
   }
-  const reopened = corrected.filter(assignment => beginRedo(context, round, assignment, policy))
-  for (const assignment of reopened) assignment.status = 'pending'
-  return reopened.length > 0
+  return reopened
 }
 
 export function keepForRedo(assignment: TeamAssignment): void {

@@ -7,6 +7,7 @@ import type { AskModel } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
 import { truncate } from '../../../system/util'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
+import { readsKnowledge } from '../able-members'
 import { askMember } from '../calls/asking-member'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
@@ -88,7 +89,7 @@ function startMemberTask(
   const dependencyFiles = dependencyFilesOf(round, assignment)
   const kbIds = context.deps.agents.get(member.agentId)?.kbIds
   const kbEnabled = team.policy.kbEnabled === true
-  const hasKnowledge = kbEnabled && (kbIds?.length ?? 0) > 0
+  const hasKnowledge = readsKnowledge(context, team, member)
   // Tasks may have been deleted since. One that goes on knows what it has done.
   const before = assignment.taskId ? safeGetTask(context, assignment.taskId) : undefined
   const earlier = before?.teamMemberId === member.id ? before.id : null

@@ -9,13 +9,16 @@ import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
 import { isChangeable, isWorkbook } from '../../documents/file-kinds'
 import { cleanContractFileName, isNamedLike } from '../delivery/file-names'
+import { inOurNames } from '../own-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
 import { type Makes, memberName, type PlannedAssignment, type TeamPlan } from '../round'
 
-/** A plan with one assignment may have it without a list. */
-const entriesIn = (reply: JsonObject): JsonObject[] => [reply.assignments].flat().filter(isRecord)
+/** A plan with one assignment may have it without a list, and one with translated names may call the list "任务". */
+const entriesIn = (reply: JsonObject): JsonObject[] => [reply.assignments ?? reply.task].flat().filter(isRecord)
 
-export const isPlan = (reply: JsonObject | null): reply is JsonObject => reply !== null && entriesIn(reply).length > 0
+/** Somebody is to do something. */
+export const isPlan = (reply: JsonObject | null): reply is JsonObject =>
+  reply !== null && entriesIn(reply).some(entry => taskOf(entry) !== '')
 
 export const openQuestionsOf = (reply: JsonObject): string[] => textsIn(reply.openQuestions).slice(0, 20)
 
@@ -76,6 +79,14 @@ export function readPlan(
     openQuestions,
     ...(changes && { changes }),
   }
+}
+
+/** Of a change that one member can make at once. Nothing where the reply has none, or names nobody. */
+export function smallPlan(team: TeamRecord, reply: JsonObject | null): TeamPlan | undefined {
+  const own = { assignments: inOurNames(reply)?.assignment }
+  if (!isPlan(own) || unassignedIn(team, own).length > 0) return undefined
+  const plan = readPlan(team, own)
+  return plan.assignments.length === 1 && plan.openQuestions.length === 0 ? { ...plan, isSmall: true } : undefined
 }
 
 /** What nobody in the team can do, or waits for somebody unknown, is asked of the user. */

@@ -54,9 +54,9 @@ export async function pmRunFirst(
   )
   pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, pmFirst: true })
 
-  const { accept, feedback, cancel } = await awaitPlanConfirm(context, round, 'pmFirst', text)
+  const { feedback, cancel } = await awaitPlanConfirm(context, round, 'pmFirst', text)
   if (cancel) return false
-  if (!accept && feedback) {
+  if (feedback) {
     round._pmFirstFeedback = feedback
     pmSays(context, round, 'progress', '已收到前置成果的调整意见，将把它带入后续编制要求。')
   }

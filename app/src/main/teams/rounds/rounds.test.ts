@@ -95,7 +95,9 @@ test('a round that is cancelled at its contract ends there', async () => {
 
 test('progress costs no request; an adjustment redoes its target in the same task, within the limit', async () => {
   const adjust = json({ action: 'adjust', targetMemberIds: ['甲'], correction: '改用表格' })
-  const team = await teamAtWork({ 甲: STALLS, 乙: STALLS, adjust }, { maxRevisions: 1 })
+  const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+  const 甲 = ({ turn }: Asked) => (turn === 0 ? STALLS : isReleased.then(() => ['写下的正文']))
+  const team = await teamAtWork({ 甲, 乙: STALLS, adjust }, { maxRevisions: 1 })
   await team.say(GOAL)
   await Promise.all([team.hasAsked('甲'), team.hasAsked('乙')])
   expect(await team.say('请汇报当前各主业务Agent的进展。')).toMatchObject({ adjust: true, status: 'running' })
@@ -106,14 +108,14 @@ test('progress costs no request; an adjustment redoes its target in the same tas
   expect(team.askedOf('甲')[1]!.text).toContain('【具体修改意见（必须逐条落实）】改用表格')
   expect(team.chat()).toContain('▶ 甲 开始第 2 步')
   await team.say('甲再换个写法')
-  await expect.poll(team.chat).toMatch(/@甲 已达本轮纠偏上限（1 次）[\s\S]*@丙 的前置成员未成功完成/)
+  await expect.poll(team.chat).toMatch(/甲再换个写法[\s\S]*@甲 已达本轮纠偏上限（1 次）/)
+  release()
+  await expect.poll(team.chat).toContain('成果汇报：写下的正文')
   expect(team.askedOf('乙')[0]!.request.closedAt).toBeNull()
   team.services().teams.stopMember(team.id, team.memberId('乙'))
   await team.ended()
   expect(team.askedOf('甲')).toHaveLength(2)
-  // Nobody reviews what isn't there.
-  expect(team.askedOf('merge')).toEqual([])
-  expect(team.chat()).toContain('没有成员交出成果。\n\n待跟进事项：\n1. 甲 未完成（stopped）\n2. 乙 未完成（stopped）')
+  expect(team.chat()).toMatch(/@丙 的前置成员未成功完成[\s\S]*丙 未完成（skipped）/)
 })
 
 test.each(['plan', 'pmFirst', '甲?', '甲', 'contractReview', '乙', 'merge'])(

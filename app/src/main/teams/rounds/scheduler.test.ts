@@ -25,6 +25,7 @@ async function story(plan: string, maxParallel: number, byDependencies = true): 
       assignment.status = assignment.text.includes('!') ? 'failed' : 'done'
       isStopped ||= assignment.text.includes('.')
     },
+    reopen: async () => [],
     skip(assignment) {
       assignment.status = 'skipped'
       told.push(`skip${assignment.memberId}`)

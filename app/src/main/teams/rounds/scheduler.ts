@@ -14,6 +14,8 @@ interface Schedule<Assignment extends Scheduled> {
   isStopped(): boolean
   /** Leaves the outcome in the assignment's status. Never fails. */
   run(assignment: Assignment): Promise<void>
+  /** Of those that are over, the ones that are to work again. Asked before anybody starts, so it may take its time. */
+  reopen(over: readonly Assignment[]): Promise<readonly Assignment[]>
   /** What it builds on has not succeeded. */
   skip(assignment: Assignment): void
   /** Those that are left wait for each other, or for somebody who has no assignment. From now on they don't. */
@@ -55,7 +57,9 @@ export async function runAssignmentsScheduled<Assignment extends Scheduled>(
   const isReady = (assignment: Assignment) =>
     isNext(assignment) && needsOf(assignment).every(others => others.length > 0 && others.every(hasSucceeded))
 
-  while (waiting.size > 0 && !schedule.isStopped()) {
+  while (!schedule.isStopped()) {
+    for (const again of await schedule.reopen(assignments.filter(each => !isOpen(each)))) waiting.add(again)
+    if (schedule.isStopped() || waiting.size + running.size === 0) break
     const doomed = [...waiting].find(isDoomed)
     const next = running.size < limit ? [...waiting].find(isReady) : undefined
     if (doomed) {

@@ -29,7 +29,8 @@ export async function executePlan(context: TeamContext, round: TeamRound, plan: 
   const names = round.assignments.map(
     ({ memberId }, index) => `${index + 1}. ${memberName(teamOf(context, round), memberId)}`,
   )
-  pmSays(context, round, 'assign', `✅ 计划已确认，开始执行。分工：${names.join('、')}。`)
+  const begins = plan.isSmall ? '这是一处小改动，不另做计划，马上开始。' : '计划已确认，开始执行。'
+  pmSays(context, round, 'assign', `✅ ${begins}分工：${names.join('、')}。`)
   saveRound(context, round)
 
   if (plan.memberFirst && !round._contractFile) {
@@ -40,10 +41,7 @@ export async function executePlan(context: TeamContext, round: TeamRound, plan: 
   }
   for (const assignment of round.assignments) if (assignment.status !== 'done') assign(context, round, assignment)
   setStatus(context, round, 'running')
-  do {
-    await runMembers(context, round, policy)
-    await round._judged
-  } while (reopenCorrected(context, round, policy))
+  await runMembers(context, round, policy)
   await (round.stopped ? deliverWhatIsThere : deliver)(context, round)
 }
 
@@ -88,6 +86,11 @@ const runMembers = (context: TeamContext, round: TeamRound, policy: TeamPolicy):
       await runAssignment(context, round, assignment, policy)
       // What was told as done must outlast a kill.
       saveRound(context, round)
+    },
+    async reopen(over) {
+      // Nobody begins on a draft that the user may just have wanted otherwise.
+      for (let judged: unknown; judged !== round._judged; await judged) judged = round._judged
+      return reopenCorrected(context, round, over)
     },
     skip(assignment) {
       assignment.status = 'skipped'

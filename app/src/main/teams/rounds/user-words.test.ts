@@ -109,6 +109,35 @@ test('a plan is confirmed by typing, an answer reaches plan and members, and no 
   expect(team.askedOf('adjust')).toEqual([])
 })
 
+test.each([
+  ['goes to the members as it is', 'go', ['plan', 'again', '甲', '乙', 'merge']],
+  ['changes who does what', 'replan（换人）', ['plan', 'again', 'plan', '丙', 'merge']],
+  ['waits for something', 'wait', ['plan', 'again', 'plan']],
+])('behind an answer, an order to begin is obeyed without a second wait: what %s', async (_what, word, expected) => {
+  const plans = [planOf('甲 乙', { openQuestions: ['预算多少？'] }), planOf('丙', { openQuestions: ['几页？'] })]
+  const team = await teamAtWork({ plan: ({ turn }) => plans[turn]!, again: [word] }, { autoConfirmPlan: false })
+  await team.say(GOAL)
+  await team.awaiting()
+  await team.say('上限3万元，直接开始')
+  if (word === 'wait') {
+    await team.hasAsked('plan', 2)
+    return team.awaiting()
+  }
+  expect(await team.ended()).toMatchObject({ status: 'done', userText: expect.stringMatching(/上限3万元(\n|$)/) })
+  expect(team.asked.map(({ who }) => who).toSorted()).toEqual(expected.toSorted())
+  expect(team.askedOf(expected.at(-2)!)[0]!.text).toContain('上限3万元')
+})
+
+test('an order to begin in words that no table knows is found by whoever plans anew', async () => {
+  const plan: Answer = ({ turn }) => planOf('甲', { begin: turn > 0 })
+  const team = await teamAtWork({ plan }, { autoConfirmPlan: false })
+  await team.say(GOAL)
+  await team.awaiting()
+  await team.say('三万封顶，撸起袖子干起来')
+  expect(await team.ended()).toMatchObject({ status: 'done' })
+  expect(team.askedOf('plan')).toHaveLength(2)
+})
+
 test('a correction reaches members that work, wait or have finished, and the merge', async () => {
   const adjust = json({ action: 'adjust', targetMemberIds: ['甲', '丙'], correction: '金额改用万元' })
   let release = () => {}
@@ -133,6 +162,68 @@ test('a correction reaches members that work, wait or have finished, and the mer
   expect(team.askedOf('乙')[1]!.text).toContain('「甲」已按用户要求修改其成果')
   expect(team.askedOf('丙')[0]!.text).toContain('【备注】金额改用万元')
   expect(team.askedOf('merge')[0]!.text).toContain('甲和丙的金额改用万元')
+})
+
+test('a correction for everybody opens finished work first, and nobody reviews a draft that is to be changed', async () => {
+  const { promise: isJudged, resolve: judge } = Promise.withResolvers<void>()
+  const { promise: isWritten, resolve: write } = Promise.withResolvers<void>()
+  const team = await teamAtWork({
+    plan: planOf('甲 乙<甲 丙<乙', {}, { 甲: { scope: '只写一章' } }),
+    '甲?': json({ ack: '写一章' }),
+    adjust: async () => {
+      await isJudged
+      return json({ action: 'adjust', summary: '都改成 6.5 米', targetMemberIds: [], correction: '基坑深 6.5 米' })
+    },
+    乙: async ({ turn }) => {
+      if (turn === 0) await isWritten
+      return saves('乙.md', '乙写的正文')
+    },
+  })
+  await team.sayUntil('乙', GOAL)
+  await team.sayUntil('adjust', '基坑深度是6.5米，不是5米')
+  write()
+  await expect.poll(team.chat).toContain('产出文件：乙.md')
+  judge()
+  expect(await team.ended()).toMatchObject({ status: 'done' })
+  expect(team.chat()).toContain('过程调整：都改成 6.5 米\n由这些成员落实：甲、乙、丙。')
+  const asked = team.asked.map(({ who }) => who).filter(who => '甲?乙丙'.includes(who))
+  expect(asked.join(' ')).toBe('甲? 甲 乙 甲 乙 丙')
+})
+
+test.each([
+  [
+    'which the manager gives to one member, is made at once',
+    { memberId: '乙', task: '改成九点', changes: ['时间'] },
+    ['乙'],
+  ],
+  ['which it gives to nobody, is planned', { memberId: '名册里的成员 id', task: '具体的修改指令' }, ['plan', '甲']],
+])('a small change, %s, without a contract of its own', async (_what, assignment, expected) => {
+  const contract = { memberFirst: { memberId: '甲' } }
+  const team = await teamAtWork({ plan: planOf('甲') })
+  const { finalFile } = await team.run(GOAL)
+  const changed = handsIn('甲写的正文，九点')
+  const plan = planOf('甲', contract, { 甲: { makes: 'chapter' } })
+  Object.assign(team.answers, { classify: json({ type: 'modify', assignment }), plan, 甲: changed, 乙: changed })
+  team.services().teams.setPolicy(team.id, { autoConfirmPlan: expected.length > 1 })
+  const before = team.asked.length
+  expect(await team.run('时间改成上午九点')).toMatchObject({ status: 'done', finalFile })
+  expect(team.asked.slice(before).map(({ who }) => who)).toEqual(['classify', ...expected, 'review'])
+})
+
+test('who plans knows which members can search a knowledge base, and may name fields in its own language', async () => {
+  const plan = { 思路: '分头写', 任务: [{ 成员: '甲', 任务: '写甲章', 交付物: ['甲.md'] }], 问题: ['读不到知识库'] }
+  const team = await teamAtWork({ plan: json(plan) })
+  await team.say('按知识库里的3号楼工程概况写方案')
+  await team.awaiting()
+  expect(team.askedOf('plan').map(({ text }) => text)).toEqual([expect.stringContaining('本群成员都不能检索知识库')])
+  expect(team.get().round).toMatchObject({ openQuestions: ['读不到知识库'] })
+  const { agents, teams } = team.services()
+  agents.save({ ...agents.list().find(({ name }) => name === '乙')!, kbIds: ['kb1'] })
+  teams.setPolicy(team.id, { kbEnabled: true })
+  await team.say('已经打开了')
+  await team.hasAsked('plan', 2)
+  expect(team.askedOf('plan')[1]!.text).toContain('只有这些成员能检索知识库：乙。')
+  expect(await team.ended()).toMatchObject({ status: 'done', memberCount: 1 })
 })
 
 test('a question that no list knows is answered by the manager, and joins no goal', async () => {

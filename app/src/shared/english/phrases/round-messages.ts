@@ -129,6 +129,10 @@ export const roundMessages: MessageForms = {
   assign: [
     ['✅ 计划已确认，开始执行。分工：{names}。', '✅ The plan is confirmed and work begins: {1}.'],
     [
+      '✅ 这是一处小改动，不另做计划，马上开始。分工：{names}。',
+      '✅ This is a small change, which needs no plan. Work begins: {1}.',
+    ],
+    [
       '@{name} 请先执行：独立产出锁定契约文件「{name}」（详细实施方案：大纲/内容/分工/验收标准），供其余业务Agent 严格照此执行。',
       '@{1} First, please write the contract "{2}" on your own: a detailed plan with outline, content, division of work and acceptance criteria, for the other members to follow strictly.',
     ],
@@ -283,6 +287,7 @@ export const roundMessages: MessageForms = {
       'Change: it is not clear what to adjust, so your own words have gone to {1}.',
     ],
     ['过程调整：{rest}', 'Change: {1}'],
+    ['由这些成员落实：{names}。', 'Carried out by: {1}.'],
   ],
   revise: [
     [
