@@ -83,7 +83,12 @@ function quotedPlace(both: Compared, wish: Wish, first: number): number | undefi
 /** Where nothing of the text stands beside them. */
 function placeAlone(both: Compared, wish: Wish, first: number): number | undefined {
   const { sections, lines, named } = both
-  const endOf = (own: number) => (sections.find(({ head }) => head === own)?.end ?? own + 1) - 1
+  const endOf = (own: number) => {
+    const end = sections.find(({ head }) => head === own)?.end ?? own + 1
+    // Nobody signs the last section for itself. Pictures belong to the text above them.
+    const signed = lines.findIndex((line, at) => at > endOfText(lines) && !line.isFixed)
+    return (end === lines.length && signed > own ? signed : end) - 1
+  }
   const { number } = both.new[first]!
   const previous = number ? both.old.findLastIndex(line => isNext(line.number, number)) : -1
   // A clause that goes on counting is one of the text's own.

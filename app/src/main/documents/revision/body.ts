@@ -88,7 +88,7 @@ export const placesIn = ({ pieces }: Body): Place[] =>
   ])
 
 /** Those of another Word file, with the form that they have there. */
-export function wholeLines({ pieces }: Body): NewLine[] {
+export function wholeLines({ pieces }: Pick<Body, 'pieces'>): NewLine[] {
   const tables = new Map<number, { opening: string; closing: string }>()
   for (const { block, lines, source } of pieces) {
     const table = tables.get(block) ?? { opening: '', closing: '' }

@@ -1,10 +1,13 @@
 /** New lines of a Word file, which look like others of their kind there. */
 import { emphasisRuns } from '../emphasis'
+import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table } from '../word-writer'
 import type { NewLine, Piece } from './body'
 import { type Line, labelOf, numberAt, numberOf } from './lines'
+import { kindOf, ListPlaces, type NewList } from './list-places'
 import { escaped, segmentsOf, wordsIn } from './paragraph-words'
+import { isNext } from './sections'
 import { childIn, elementsIn, SECTION } from './word-elements'
 
 /** How pages end there, who has changed the paragraph, and whether it is hidden. */
@@ -12,27 +15,40 @@ const OF_ITS_PARAGRAPH =
   /<w:(?:sectPr|ins|del|moveFrom|moveTo|pPrChange|rPrChange|vanish|specVanish)\b[^<>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?(?:<\/w:\1>|$)/gs
 
 /** New lines look like others of their kind, the nearest ones. */
-export function composedLines(lines: readonly NewLine[], behind: Piece | undefined, pieces: readonly Piece[]): string {
+export function composedLines(
+  lines: readonly NewLine[],
+  behind: Piece | undefined,
+  pieces: readonly Piece[],
+  newList: NewList,
+): string {
   const at = behind ? pieces.indexOf(behind) : 0
   const near = pieces
     .map((piece, index) => ({ piece, far: Math.abs(index - at) + (index < at ? 0 : 0.5) }))
     .sort((one, other) => one.far - other.far)
     .map(({ piece }) => piece)
   const isInTable = behind?.lines[0]?.cells !== undefined
+  const said = lines.map(line => (line.source && !line.table ? asWritten(line) : line))
+  const places = new ListPlaces(pieces, behind, said, newList)
   const parts: string[] = []
-  for (let index = 0; index < lines.length; index++) {
-    const line = lines[index]!
-    if (line.source && !line.table) parts.push(paragraphLike(withLooks(line), near) ?? line.source.replace(SECTION, ''))
-    else if (line.table) {
+  for (let index = 0; index < said.length; index++) {
+    const line = said[index]!
+    if (line.table) {
       const rows = [line.source]
-      while (lines[index + 1]?.table === line.table) rows.push(lines[++index]!.source)
+      while (said[index + 1]?.table === line.table) rows.push(said[++index]!.source)
       parts.push(isInTable ? rows.join('') : line.table.opening + rows.join('') + line.table.closing)
     } else if (line.cells && isInTable) parts.push(rowLike(behind!, line.cells))
     else if (line.cells) {
       const rows = [line.cells]
-      while (lines[index + 1]?.cells && !lines[index + 1]!.source) rows.push(lines[++index]!.cells!)
+      while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
       parts.push(table({ rows: rows.map(cells => cells.map(cell => emphasisRuns(cell))), alignments: [], size: 21 }))
-    } else parts.push(paragraphLike(line, near) ?? plainParagraph(line))
+    } else {
+      const like = likeFor(line, near)
+      const list = like?.lines[0]?.list
+      const place = list && places.placeOf(line, list)
+      const own = line.source?.replace(SECTION, '')
+      if (own && HOLDS_MORE.test(own)) parts.push(withNumber(own, labelOf(line), place))
+      else parts.push(like ? paragraphLike(like, line, place) : (own ?? plainParagraph(line)))
+    }
   }
   return parts.join('')
 }
@@ -41,9 +57,8 @@ export function composedLines(lines: readonly NewLine[], behind: Piece | undefin
 const HOLDS_MORE =
   /<(?:w:(?:drawing|pict|object|footnoteReference|endnoteReference|commentReference|hyperlink|fldSimple|fldChar|sdt)|m:oMath)\b|<w:pStyle w:val="[^"]*(?:Code|Quote|Caption)/
 
-/** Of another Word file: its text with what is bold there, and with the number that Word puts before it. */
-function withLooks(line: NewLine): NewLine | undefined {
-  if (HOLDS_MORE.test(line.source!)) return undefined
+/** A line of another Word file as somebody would type it: with what is bold there, and with the number that Word puts before it. */
+function asWritten(line: NewLine): NewLine {
   const words = runsIn(line.source!).map(run => ({
     text: wordsIn(run),
     isBold: /<w:b(?:\/|\s(?![^<>]*(?:"0"|"false")))/.test(childIn(run, 'w:rPr')),
@@ -52,11 +67,13 @@ function withLooks(line: NewLine): NewLine | undefined {
   const text = isMixed
     ? words.map(({ text, isBold }) => (isBold && text.trim() ? `**${text}**` : text)).join('')
     : line.text
-  const isCounted = /[\d一二三四五六七八九十]/.test(line.number ?? '')
+  const { number = '', level, source } = line
+  const isCounted = /[\p{L}\p{N}]/u.test(number)
   return {
-    level: line.level,
-    text: isCounted ? `${line.number!.trim()} ${text}` : text,
-    ...(!isCounted && line.number && { number: line.number }),
+    level,
+    source: source!,
+    text: isCounted ? `${number.trim()} ${text}` : text,
+    ...(!isCounted && number && { number }),
   }
 }
 
@@ -89,35 +106,61 @@ function rowLike({ source, lines: [line] }: Piece, cells: readonly string[]): st
   return opening + filled.join('') + end
 }
 
-/** Nothing where there is none of its kind. */
-function paragraphLike(line: NewLine | undefined, near: readonly Piece[]): string | undefined {
-  if (!line) return undefined
-  const label = labelOf(line)
-  const kind = kindOf(line)
+/** The nearest one of its kind. */
+function likeFor(line: Line, near: readonly Piece[]): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
   const likes = near.filter(isLike)
-  const isSameKind = ({ lines: [other] }: Piece) => kindOf(other!) === kind
-  const sameLevel = likes.filter(({ lines: [other] }) => other!.level === line.level)
+  const kind = kindOf(line)
+  const ofKind = likes.filter(({ lines: [other] }) => kindOf(other!) === kind)
+  const sameLevel = ({ lines: [other] }: Piece) => other!.level === line.level
   // Models begin with any level of heading.
-  const headings = line.level > 0 ? likes.filter(({ lines: [other] }) => other!.level > 0) : []
-  // Whoever writes without marks still numbers a chapter like the others. A sentence heads none.
-  const isTitle = /^第|\./.test(kind) && !/[。；;]$/.test(line.text.trim())
-  const sameCount = isTitle ? likes.filter(isSameKind) : []
-  const like = sameLevel.find(isSameKind) ?? sameCount[0] ?? sameLevel.find(isPlain) ?? sameLevel[0] ?? headings[0]
-  if (!like) return undefined
-  const { text: likeText, number } = like.lines[0]!
-  // Where no list is at hand, an item keeps a sign of its own.
-  const text = (line.number && !number && !label ? '• ' : '') + line.text.slice(label.length)
-  return paragraphFrom(like.source, number ? text : countedLike(label, numberAt(likeText).label) + text)
+  const isHeading = ({ lines: [other] }: Piece) => line.level > 0 && other!.level > 0
+  // Whoever writes without marks still numbers a chapter like the others, if in other signs. A sentence heads none.
+  const isTitle = /^第|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
+  const inUsualSigns = (other: Line) => numberOf(other).normalize('NFKC').replace('、', '.')
+  const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(other!), inUsualSigns(line))
+  const sameCount = isTitle ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
+  return (
+    ofKind.find(sameLevel) ??
+    sameCount ??
+    likes.find(piece => sameLevel(piece) && isPlain(piece)) ??
+    likes.find(sameLevel) ??
+    likes.find(isHeading)
+  )
 }
 
-/** How a line is counted: "第#章" for "第五章", "•" for an item of a list, and nothing for most lines. */
-function kindOf(line: Line): string {
-  return numberOf(line).replace(/\d+/g, '#') || (line.number ? '•' : '')
+function paragraphLike({ source, lines: [like] }: Piece, line: Line, place: ListPlace | undefined): string {
+  const label = labelOf(line)
+  const { text: likeText, number } = like!
+  // Where no list is at hand, an item keeps a sign of its own.
+  const text = (line.number && !number && !label ? '• ' : '') + line.text.slice(label.length)
+  const written = paragraphFrom(source, number ? text : countedLike(label, numberAt(likeText).label) + text)
+  return place && place.id !== like!.list!.id ? withPlace(written, place) : written
 }
 
 const isPlain = ({ lines: [line] }: Piece): boolean => line!.number === undefined
+
+/** What stands before a paragraph's list among its properties. */
+const BEFORE_LIST =
+  /^<w:p\b[^<>]*><w:pPr\b[^<>]*>(?:<w:(?:pStyle|keepNext|keepLines|pageBreakBefore|framePr|widowControl)\b[^<>]*\/>)*/
+
+function withPlace(paragraph: string, { id, depth }: ListPlace): string {
+  const free = paragraph.replace(/<w:numPr>.*?<\/w:numPr>|<w:numPr\/>/s, '').replace('<w:pPr/>', '')
+  const whole = childIn(free, 'w:pPr') ? free : free.replace(/^<w:p\b[^<>]*>/, '$&<w:pPr></w:pPr>')
+  return whole.replace(
+    BEFORE_LIST,
+    before => `${before}<w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="${id}"/></w:numPr>`,
+  )
+}
+
+/** Of another Word file, whose lists aren't those of this one. */
+function withNumber(paragraph: string, label: string, place: ListPlace | undefined): string {
+  if (place || !label) return place ? withPlace(paragraph, place) : paragraph
+  const typed = withPlace(paragraph, { id: '0', depth: 0 })
+  const properties = childIn(typed, 'w:pPr')
+  return typed.replace(properties, () => `${properties}<w:r>${textOf(label)}</w:r>`)
+}
 
 /** "第 5 章" stands as "第五章" among such. */
 function countedLike(label: string, other: string): string {

@@ -5,6 +5,7 @@ import type { Block, Paragraph } from '../word-file/blocks'
 import { lineOf, noteText, paragraphText, TextWriter } from '../word-file/text'
 import { type Body, DRAWN, endOf, type Piece } from './body'
 import { type Line, numberAt, withoutShown } from './lines'
+import type { NewList } from './list-places'
 import { composedLines, paragraphFrom } from './new-word-lines'
 import { segmentsOf, withWords, wordsIn } from './paragraph-words'
 import { MARKS } from './text-body'
@@ -24,7 +25,8 @@ const TABLE_WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tbl>|<w:tr[ >]).)*?<\/w:tbl>/gs
 const CELL_WITHOUT_TEXT =
   /(?:<w:tc(?: [^<>]*)?>|<\/w:tcPr>|<w:tcPr\/>)(?:<w:(?:bookmark|comment)\w+ [^<>]*>)*(?=<\/w:tc>)/g
 
-export function wordBody(content: string, read: Read): Body {
+/** `newList` makes lists for new items. Without it they count on from others. */
+export function wordBody(content: string, read: Read, newList: NewList = ({ id }) => id): Body {
   const pieces = new Pieces(read)
   const elements = elementsIn(content)
   const end = elements.at(-1)?.name === 'w:sectPr' ? elements.pop()!.source : ''
@@ -33,7 +35,7 @@ export function wordBody(content: string, read: Read): Body {
   return {
     pieces: pieces.all,
     end: pieces.begun + end,
-    withNewLines: (source, lines, piece) => source + composedLines(lines, piece, pieces.all),
+    withNewLines: (source, lines, piece) => source + composedLines(lines, piece, pieces.all, newList),
     left: block =>
       block.startsWith('<w:tbl>') && !CONTENT.test(block)
         ? ''
@@ -207,7 +209,7 @@ function lineOfParagraph(read: Paragraph): Line {
   const isChapter = read.level === 0 && text.trim().length < 40 && CHAPTER.test(text.trim())
   return {
     text,
-    ...(read.number.trim() && { number: read.number }),
+    ...(read.number.trim() && { number: read.number, list: read.list! }),
     level: text.trim() ? (isChapter ? 1 : read.level) : 0,
   }
 }

@@ -4,6 +4,7 @@ import { withoutTags } from '../markup'
 import { OfficePackage } from '../office-file/package'
 import { WordDocument } from '../word-file/document'
 import { bring, changeBody, type WordFile } from '../word-joining'
+import { newListLike } from '../word-joining/lists'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { bodyWithAnswer, bodyWithFile } from '.'
 import { type Changed, wholeLines } from './body'
@@ -31,6 +32,8 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   await using base = await OfficePackage.open(file)
   const changed = await NewPackage.of(await SourceFile.in(base))
   const read = await WordDocument.readerOf(base)
+  const [lists] = await changed.texts('numbering')
+  const bodyOf = (own: string) => wordBody(own, read, like => (lists ? newListLike(lists, like) : like.id))
   let outcome: Outcome | undefined
   const take = ({ content, ...rest }: Changed) => {
     outcome = rest
@@ -42,7 +45,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     const change = (own: string, text = pictures.text) => {
       body = own
       const said = NAMES_TAGS.test(own) ? text : withoutTags(text)
-      return take(bodyWithAnswer(wordBody(own, read), withoutPageEdges(said), wish))
+      return take(bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish))
     }
     if (pictures.file) {
       await using other = await OfficePackage.open(pictures.file)
@@ -63,14 +66,17 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   } else {
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)
-    const readOther = await WordDocument.readerOf(other)
+    const [readOther, readBrought] = [await WordDocument.readerOf(other), await WordDocument.readerOf(other)]
     let [body, said] = ['', '']
-    await bring(changed, source, (own, brought) => {
-      const lines = wholeLines(wordBody(brought, readOther))
+    await bring(changed, source, (own, brought, inItsFile) => {
+      // Only there do its lists have their numbers.
+      const { pieces } = wordBody(inItsFile, readOther)
+      const sources = wordBody(brought, readBrought).pieces.map(({ source }) => source)
+      const lines = wholeLines({ pieces: pieces.map((piece, at) => ({ ...piece, source: sources[at]! })) })
       body = own
       said = lines.map(({ text }) => text).join('\n')
       const text = lines.filter(line => !isPageEdge(line.text))
-      return fittedPictures(take(bodyWithFile(wordBody(own, read), text, wish)), own)
+      return fittedPictures(take(bodyWithFile(bodyOf(own), text, wish)), own)
     })
     outcome = await withPageEdges(changed, said, body, outcome!)
     yield* changed.content()

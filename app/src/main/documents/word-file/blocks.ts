@@ -5,6 +5,8 @@ export type Block = Paragraph | Table
 export interface Paragraph {
   /** As Word shows it, with what stands between it and the text. */
   number: string
+  /** Where that is counted. */
+  list?: ListPlace
   /** Of a heading, from 1; 0 for ordinary text. */
   level: number
   runs: Run[]
@@ -18,6 +20,12 @@ export interface Picture {
   name: string
   /** What it shows, for those who can't see it. */
   words: string
+}
+
+export interface ListPlace {
+  id: string
+  /** From 0. */
+  depth: number
 }
 
 export interface Run {

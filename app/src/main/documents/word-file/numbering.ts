@@ -1,6 +1,7 @@
 /** The numbers that Word puts before paragraphs, counted as it counts them. */
 
 import { attributeOf, childOf, elementsOf, type XmlElement } from '../office-file/xml'
+import type { Paragraph } from './blocks'
 import { writtenNumber } from './number-formats'
 import { type ParagraphLook, type Styles, settingOf, switchOf } from './styles'
 import { symbolText } from './symbols'
@@ -50,17 +51,12 @@ export class Numbering {
   }
 
   /** Empty for a paragraph in no list. With what stands between the number and the text. */
-  next({ list: id, depth, listStyle }: ParagraphLook): string {
-    const list = this._lists.get(id ?? '')
-    if (!list) return ''
+  next({ list: id = '', depth, listStyle }: ParagraphLook): Pick<Paragraph, 'number' | 'list'> {
+    const list = this._lists.get(id)
     const at =
-      depth ??
-      Math.max(
-        0,
-        list.levels.findIndex(({ style }) => style !== undefined && style === listStyle),
-      )
-    const level = list.levels[at]
-    if (!level) return ''
+      depth ?? Math.max(0, list?.levels.findIndex(({ style }) => style !== undefined && style === listStyle) ?? 0)
+    const level = list?.levels[at]
+    if (!list || !level) return { number: '' }
     const { counts, levels } = list
     if (list.anew.delete(at)) counts[at] = undefined
     // A level above counts as begun, although no paragraph stands there: "1.1" is followed by "2".
@@ -79,7 +75,7 @@ export class Numbering {
         level.isLegal && shown.format !== 'none' ? 'decimal' : shown.format,
       )
     })
-    return number && number + level.gap
+    return { number: number && number + level.gap, list: { id, depth: at } }
   }
 }
 

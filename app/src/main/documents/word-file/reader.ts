@@ -93,7 +93,7 @@ export class BlockReader {
     const { paragraph } = this._begun ?? { paragraph: paragraphOf() }
     this._begun = undefined
     const keepLook = () => {
-      paragraph.number ||= this._resources.numbering.next(list)
+      if (!paragraph.number) Object.assign(paragraph, this._resources.numbering.next(list))
       paragraph.level ||= level
     }
     if (!isEndRemoved) keepLook()

@@ -37,11 +37,14 @@ export async function* joinedWordFile(files: readonly WordFile[]): AsyncGenerato
   }
 }
 
-/** Brings in what a file says, with all that it refers to. `merge` puts the contents of the two bodies together. */
+/**
+ * Brings in what a file says, with all that it refers to. `merge` puts the contents of the two bodies together. It gets the
+ * other one also with the names that its own file has for styles and lists.
+ */
 export async function bring(
   joined: NewPackage,
   source: SourceFile,
-  merge: (own: string, other: string) => string,
+  merge: (own: string, other: string, inItsFile: string) => string,
 ): Promise<void> {
   const { text } = await joined.text('document')
   const { text: styles } = await joined.text('styles')
@@ -53,7 +56,7 @@ export async function bring(
   const document = text.adopt(await source.textOf(source.main))
   const [, , other = ''] = BODY.exec(document) ?? []
   const brought = await bringReferences(joined, source, dressed(other), dressed)
-  await changeBody(joined, own => merge(own, numberDrawings(brought, own)))
+  await changeBody(joined, own => merge(own, numberDrawings(brought, own), other))
 }
 
 export async function changeBody(joined: NewPackage, change: (own: string) => string): Promise<void> {

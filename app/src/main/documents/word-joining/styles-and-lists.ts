@@ -4,11 +4,11 @@
  */
 import { attributeOf, elementsOf, type XmlElement, XmlReader } from '../office-file/xml'
 import { Styles, settingOf } from '../word-file/styles'
+import { addLists, freeListIds, LIST_PARTS } from './lists'
 import type { PartText } from './part-text'
 import { attributeIn, changeAttributes } from './part-text'
 
 const STYLE = /<w:style\b.*?(?:<\/w:style>|$)/gs
-const LIST_PARTS = /<w:(abstractNum|num)\b(?:[^<>]*\/>|.*?(?:<\/w:\1>|$))/gs
 
 /** What the ids of one file are in the other. */
 export interface Names {
@@ -113,12 +113,7 @@ function adoptLists(
   styles: Names['styles'],
   added: ReadonlySet<string>,
 ): Map<string, string> {
-  const numberIn = (text: string, attribute: string) =>
-    Array.from(text.matchAll(new RegExp(`<w:(?:abstractNum|num)\\s[^>]*\\b${attribute}="(\\d+)"`, 'g')), ([, id]) =>
-      Number(id),
-    )
-  const nextPattern = Math.max(-1, ...numberIn(own.content, 'w:abstractNumId')) + 1
-  const nextList = Math.max(0, ...numberIn(own.content, 'w:numId')) + 1
+  const { nextPattern, nextList } = freeListIds(own)
   const parts = Array.from(own.adopt(other).matchAll(LIST_PARTS), ([part, kind]) => ({ part, kind }))
   const patterns = parts.filter(({ kind }) => kind === 'abstractNum').map(({ part }) => part)
   const nums = parts.filter(({ kind }) => kind === 'num').map(({ part }) => part)
@@ -144,16 +139,7 @@ function adoptLists(
       }),
       { styles, lists },
     )
-  // All patterns stand before all lists.
-  const firstList = own.content.search(/<w:(?:num|numIdMacAtCleanup)\b/)
-  const middle = firstList < 0 ? own.content.length : firstList
-  const cleanup = own.content.search(/<w:numIdMacAtCleanup\b/)
-  const end = cleanup < 0 ? own.content.length : cleanup
-  own.content =
-    own.content.slice(0, middle) +
-    patterns.map(adopted).join('') +
-    own.content.slice(middle, end) +
-    nums.map(adopted).join('')
+  addLists(own, patterns.map(adopted), nums.map(adopted))
   return lists
 }
 

@@ -1,0 +1,88 @@
+/** Chapters and items that come to a Word file are counted as their neighbours are. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { writeWordXml } from '../../../../test/support/word'
+import { readWordText } from '../word-file'
+import { changedWordFile } from './word-file'
+
+const level = (depth: number, format: string, text: string) =>
+  `<w:lvl w:ilvl="${depth}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:suff w:val="nothing"/><w:lvlText w:val="${text}"/></w:lvl>`
+const pattern = (id: number, ...levels: string[]) =>
+  `<w:abstractNum w:abstractNumId="${id}">${levels.join('')}</w:abstractNum>`
+const list = (id: number, of: number, more = '') =>
+  `<w:num w:numId="${id}"><w:abstractNumId w:val="${of}"/>${more}</w:num>`
+const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>'
+const paragraph = (text: string, id?: number, depth = 0) =>
+  `<w:p><w:pPr>${id ? `<w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="${id}"/></w:numPr>` : ''}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+
+const CHINESE = level(0, 'chineseCounting', '%1、')
+const CONTRACTS = {
+  'lists of their own': [
+    [paragraph('标的', 1), paragraph('水泵十台。', 2), paragraph('含安装。', 2)],
+    [paragraph('争议', 1), paragraph('协商解决。', 3), paragraph('协商不成的，由甲方所在地法院管辖。', 3)],
+    pattern(0, CHINESE) + pattern(1, level(0, 'decimal', '%1.')) + list(1, 0) + list(2, 1) + list(3, 1, anew),
+  ],
+  'one list with two levels': [
+    [paragraph('标的', 1), paragraph('水泵十台。', 1, 1), paragraph('含安装。', 1, 1)],
+    [paragraph('争议', 1), paragraph('协商解决。', 1, 1), paragraph('协商不成的，由甲方所在地法院管辖。', 1, 1)],
+    pattern(0, CHINESE, level(1, 'decimal', '%2.')) + list(1, 0),
+  ],
+  'chapters that somebody has typed': [
+    [paragraph('一、标的'), paragraph('水泵十台。', 2), paragraph('含安装。', 2)],
+    [paragraph('二、争议'), paragraph('协商解决。', 3), paragraph('协商不成的，由甲方所在地法院管辖。', 3)],
+    pattern(1, level(0, 'decimal', '%1.')) + list(2, 1) + list(3, 1, anew),
+  ],
+} satisfies Record<string, [string[], string[], string]>
+
+const FIRST = ['一、标的', '1.水泵十台。', '2.含安装。']
+const LAST = ['二、争议', '1.协商解决。', '2.协商不成的，由甲方所在地法院管辖。']
+const ADDED = ['三、保密', '1.双方对资料保密。', '2.保密期三年。']
+
+test.each(Object.entries(CONTRACTS))(
+  'a new chapter and its list count like their neighbours, in a contract with %s',
+  async (_what, parts) => {
+    const [first, last, lists] = parts
+    const file = writeWordXml(join(scratchDir(), 'a.docx'), [...first, ...last, paragraph('甲方：')].join(''), {
+      numbering: `<w:numbering>${lists}</w:numbering>`,
+    })
+    const other = writeWordXml(
+      join(scratchDir(), 'b.docx'),
+      [
+        ...first,
+        ...last,
+        paragraph('三、保密'),
+        ...[paragraph('双方对资料保密。', 9), paragraph('保密期三年。', 9), paragraph('甲方：')],
+      ].join(''),
+      { numbering: `<w:numbering>${lists}${list(9, 9)}${pattern(9, level(0, 'decimal', '%1)'))}</w:numbering>` },
+    )
+    const written = ADDED.join('\n')
+    const versions = [
+      { text: [...FIRST, ...LAST, written, '甲方：'].join('\n') },
+      { text: written.replace('三、', '## 三、') },
+      { text: `【原文】${LAST[2]}【改为】${LAST[2]}\n${written}\n【完】` },
+      { file: other },
+    ]
+    for (const version of versions)
+      expect(await changed(file, version)).toEqual([...FIRST, ...LAST, ...ADDED, '甲方：'])
+    // What stands below it counts on as it did.
+    const between = {
+      text: [...FIRST, written.replace('三', '二'), LAST.join('\n').replace('二', '三'), '甲方：'].join('\n'),
+    }
+    expect(await changed(file, between)).toEqual([
+      ...FIRST,
+      ...ADDED.map(line => line.replace('三、', '二、')),
+      ...LAST.map(line => line.replace('二、', '三、')),
+      '甲方：',
+    ])
+  },
+)
+
+async function changed(file: string, version: { text: string } | { file: string }): Promise<string[]> {
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version, wish: '加一章保密条款' })) pieces.push(piece)
+  const out = join(scratchDir(), 'c.docx')
+  writeFileSync(out, Buffer.concat(pieces))
+  return (await readWordText(out)).text.trim().split(/\n+/)
+}
