@@ -72,8 +72,8 @@ const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$)/
 const LONGEST_PASSAGE = 4000
 
 /**
- * A text that grows, as people read it: without marks, and with the pairs of passages among them as "old → new" or
- * "old + more". Where somebody else has asked for such pairs, they are the text itself.
+ * A text that grows, as people read it: without marks, and with the pairs of passages among them as "old → new", and
+ * what is added below the line that it comes behind ("old ↓"). Where somebody else has asked for such pairs, they are the text itself.
  */
 export class ShownText {
   private _last = ''
@@ -109,7 +109,7 @@ export class ShownText {
       .replace(IN_BOLD, '')
       .replace(MARKED_LINE, '')
       .replace(MARKED_WORDS, '')
-      .replace(ARROWED, (_marks, sign: string) => (sign === PLUS ? ' + ' : ' → '))
+      .replace(ARROWED, (_marks, sign: string) => (sign === PLUS ? ' ↓\n\n' : ' → '))
   }
 
   private _withArrows(text: string): string {
