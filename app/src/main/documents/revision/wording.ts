@@ -37,6 +37,23 @@ export function differencesIn(old: string, now: string): Difference[] {
   return differences
 }
 
+export const shifted = ({ start, end, text }: Difference, by: number): Difference => ({
+  start: start + by,
+  end: end + by,
+  text,
+})
+
+/** Of several in one place, the last counts. */
+export function withDifferences(text: string, changes: readonly Difference[]): string {
+  const isOver = (one: Difference, other: Difference) =>
+    (one.start < other.end && other.start < one.end) || (one.start === other.start && one.end === other.end)
+  return changes
+    .filter((change, index) => !changes.slice(index + 1).some(later => isOver(change, later)))
+    .toReversed()
+    .toSorted((one, other) => other.start - one.start)
+    .reduce((changed, { start, end, text: now }) => changed.slice(0, start) + now + changed.slice(end), text)
+}
+
 const tokensIn = (text: string): Token[] =>
   Array.from(text.matchAll(TOKEN), ({ 0: token, index }) => ({
     text: token,

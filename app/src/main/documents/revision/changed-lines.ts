@@ -1,0 +1,311 @@
+/**
+ * The lines of a text while pairs of passages are worked in. All quotations are looked up in the text as it was, so that
+ * what one pair writes is no place for another.
+ */
+import { matchLines } from './alignment'
+import type { NewLine, Plan } from './body'
+import { type Line, numberAt, spokenOf, withoutNumber, withoutShown } from './lines'
+import { continued, goesOn, isAlone, lineBefore, placesOf, says, withoutDoubleMark } from './quoted-places'
+import { type Difference, differencesIn, shifted, withDifferences } from './wording'
+
+/** The lines that a quotation goes over. */
+export interface Place {
+  lines: number[]
+  /** Where it begins in each of them, if it stands there sign for sign. Before a line is the number that Word writes. */
+  starts?: number[]
+}
+
+/** The first line of a quotation may begin, and the last may end, within one of the text. */
+export interface Change {
+  quoted: readonly Line[]
+  wanted: readonly NewLine[]
+  isMore?: true | undefined
+}
+
+export class ChangedLines {
+  /** Each knows which one it was. */
+  private readonly _own: NewLine[]
+  private _version: NewLine[]
+  private readonly _changes = new Map<number, Difference[]>()
+  private readonly _behind = new Map<number, NewLine[]>()
+  /** Lines that something was taken out of, with nothing in its place. */
+  private readonly _shortened = new Set<number>()
+  private readonly _letters: string[]
+  /** The same with the numbers that Word puts before them. */
+  private readonly _numbered: string[]
+  /** Notes and boxes stand between the lines that somebody quotes. */
+  private readonly _quotable: number[]
+
+  constructor(private readonly _lines: readonly Line[]) {
+    this._own = _lines.map(line => ({ ...line }))
+    this._version = [...this._own]
+    this._quotable = _lines.flatMap((line, own) => (line.isFixed || lettersOf(line).said === '' ? [] : own))
+    this._letters = this._quotable.map(own => lettersOf(_lines[own]!).said)
+    this._numbered = this._quotable.map(own => lettersOf({ text: shown(_lines[own]!) }).said)
+  }
+
+  isLine(quoted: Line): boolean {
+    return this._letters.includes(lettersOf(quoted).said)
+  }
+
+  /** Sign for sign, also with the numbers that Word writes, and over lines without letters. */
+  exactPlaces(passage: string, isAll = false): Place[] {
+    const [first = '', ...below] = linesOf(passage)
+    const free = this._lines.flatMap(({ isFixed }, own) => (isFixed ? [] : own))
+    const found = free.flatMap((own, index) => {
+      const { text, number = '' } = this._lines[own]!
+      const counted = number ? placesOf(number + text, first).map(at => at - number.length) : []
+      const starts = [...placesOf(text, first), ...counted.filter(at => at < 0 && at + first.length > 0)]
+      if (starts.length === 0) return []
+      const lines = free.slice(index, index + 1 + below.length)
+      const others = below.map((said, at) => beginningOf(this._lines[lines[at + 1]!], said))
+      const isThere = others.every((line, at) => line && (line.rest === '' || at === below.length - 1))
+      return starts.flatMap(at => {
+        const rest = text.slice(at + first.length).trim()
+        if (!isThere || (rest && below.length > 0)) return []
+        const isWhole = !says(text.slice(0, Math.max(0, at))) && !says(others.at(-1)?.rest ?? rest)
+        return { isWhole, place: { lines, starts: [at, ...others.map(line => line!.at)] } }
+      })
+    })
+    const whole = isAll ? [] : found.filter(({ isWhole }) => isWhole)
+    return (whole.length > 0 ? whole : found).map(({ place }) => place)
+  }
+
+  /** Whatever marks it is quoted with. */
+  placesOf(quoted: readonly Line[], isAll = false): Place[] {
+    const wanted = quoted.map(line => lettersOf(line).said)
+    if (wanted.every(text => text === '')) return []
+    // Lines that say just that are meant first, then whole words and numbers.
+    const isWhole = (said: string, text: string, index: number) => said === text || this._numbered[index] === text
+    const isPart = (said: string, text: string) => said.includes(text)
+    // Some quote a label with it that stands elsewhere.
+    const isMore = (said: string, text: string) => isPart(said, text) || (text.endsWith(said) && said.length > 3)
+    const isWord = (said: string, text: string, index: number) =>
+      isPart(said, text) &&
+      (wanted.length > 1 || standsApart(this._lines[this._quotable[index]!]!.text, quoted[0]!.text.trim()))
+    // A part of a figure is another figure.
+    const others = quoted.length === 1 && /^\d|\d[%‰]?$/.test(wanted[0]!) ? [isWord] : [isWord, isPart, isMore]
+    for (const isSaid of isAll ? others : [isWhole, ...others]) {
+      const isAt = (first: number) =>
+        wanted.every((text, index) => {
+          const said = this._letters[first + index] ?? ''
+          return said !== '' && isSaid(said, text, first + index)
+        })
+      const places = this._letters.flatMap((_, first) =>
+        isAt(first) ? { lines: this._quotable.slice(first, first + quoted.length) } : [],
+      )
+      if (places.length > 0) return places
+    }
+    return []
+  }
+
+  /** Whether a quotation is all that its lines say. */
+  isWhole({ lines }: Place, quoted: readonly Line[]): boolean {
+    const said = quoted.map(line => lettersOf(line).said).join('')
+    return [(line: Line) => line.text, shown].some(
+      textOf => lines.map(own => lettersOf({ text: textOf(this._lines[own]!) }).said).join('') === said,
+    )
+  }
+
+  /** Answers what couldn't be brought in. */
+  change(place: Place, { quoted, wanted, isMore }: Change): NewLine[] {
+    if (isMore) return this._add(place, quoted, wanted)
+    const quotedBy = quotedIn(quoted, wanted)
+    const unplaced: NewLine[] = []
+    const say = (index: number, now: NewLine | undefined): NewLine => {
+      const own = place.lines[index]!
+      const changes = this._changesIn(own, quoted[index]!.text, now?.text ?? '', place.starts?.[index])
+      if (!changes) unplaced.push(now ?? quoted[index]!)
+      else if (!now) this._shortened.add(own)
+      this._note(own, changes ?? [])
+      return this._own[own]!
+    }
+    const result = wanted.map((line, at) => (quotedBy.has(at) ? say(quotedBy.get(at)!, line) : line))
+    const left = quoted.flatMap((_, index) => ([...quotedBy.values()].includes(index) ? [] : say(index, undefined)))
+    const lines = new Set(place.lines.map(own => this._own[own]!))
+    if (left.length + result.length === 1 && lines.size === 1 && result[0] === this._own[place.lines[0]!])
+      return unplaced
+    const first = this._version.findIndex(line => lines.has(line))
+    const behind = this._version.slice(first).filter(line => !lines.has(line))
+    this._version.splice(first, Number.POSITIVE_INFINITY, ...left, ...result, ...behind)
+    return unplaced
+  }
+
+  private _changesIn(own: number, old: string, now: string, at: number | undefined): Difference[] | undefined {
+    const line = this._lines[own]!
+    // Word may have put the number there that was quoted.
+    const bare = (words: string) => (line.number ? withoutShown(words.trim(), line) : withoutNumber(words))
+    if (at === undefined) return changesFrom(line.text, old, now) ?? changesFrom(line.text, bare(old), bare(now))
+    const start = Math.max(0, at)
+    const said = old.slice(start - at)
+    const wanted = start === 0 && line.number ? bare(now) : now
+    const next = line.text[start + said.length]
+    return differencesIn(said, withoutDoubleMark(wanted, said, next)).map(each => shifted(each, start))
+  }
+
+  private _add({ lines, starts }: Place, quoted: readonly Line[], wanted: readonly NewLine[]): NewLine[] {
+    const [added, ...others] = wanted
+    const own = lines.at(-1)!
+    const { text, cells } = this._lines[own]!
+    const said = quoted.at(-1)!.text
+    const [start, end] = [starts?.[0] ?? 0, (starts?.at(-1) ?? text.length) + (starts ? said.length : 0)]
+    const isWhole = isAlone(lines.length > 1 ? '' : text.slice(0, Math.max(0, start)), text.slice(end))
+    if (!added) return []
+    if (!isWhole && others.length === 0 && (cells ? !added.cells : goesOn(said, added.text)))
+      this._note(own, [{ start: end, end, text: continued(said, added.text) }])
+    else {
+      const before = lineBefore(this._lines, own, added)
+      this._behind.set(before, [...(this._behind.get(before) ?? []), ...wanted])
+    }
+    return []
+  }
+
+  private _note(own: number, changes: readonly Difference[]): void {
+    this._changes.set(own, [...(this._changes.get(own) ?? []), ...changes])
+  }
+
+  /** As it reads now. A line that has lost all that it said is gone. */
+  private _reworded(): NewLine[] {
+    const gone = new Set<NewLine>()
+    for (const [own, changes] of this._changes) {
+      const line = this._own[own]!
+      const text = withDifferences(line.text, changes)
+      if (text === line.text) continue
+      if (this._shortened.has(own) && !says(withoutNumber(text))) gone.add(line)
+      else Object.assign(line, { text }, line.cells && { cells: text.split('\t') })
+    }
+    const behind = new Map(Array.from(this._behind, ([own, lines]) => [this._own[own]!, lines]))
+    return this._version.flatMap(line => [...(gone.has(line) ? [] : [line]), ...(behind.get(line) ?? [])])
+  }
+
+  /** What one pair takes out and another puts in elsewhere has moved. */
+  private _withMoved(ownOf: ReadonlyMap<NewLine, number>): NewLine[] {
+    const left = new Set(this._version)
+    const gone = new Map<string, NewLine[]>()
+    for (const line of this._own) {
+      if (left.has(line)) continue
+      // It may be quoted with the number that Word puts before it.
+      for (const said of [line, { text: (line.number ?? '') + line.text, level: 0 }]) {
+        const { words } = spokenOf(said)
+        gone.set(words, [...(gone.get(words) ?? []), line])
+      }
+    }
+    const followers = new Map<NewLine, NewLine[]>()
+    const text = this._version.map(line => {
+      if (ownOf.has(line)) return line
+      const { words } = spokenOf(line)
+      const moved = words && gone.get(words)?.find(other => !left.has(other))
+      if (!moved) return line
+      left.add(moved)
+      const own = ownOf.get(moved)!
+      const next = this._quotable.find(other => other > own)
+      followers.set(moved, this._own.slice(own + 1, next))
+      // Its number may be another there.
+      const { label } = numberAt(line.text)
+      if (label && numberAt(moved.text).label) moved.text = label + withoutNumber(moved.text)
+      return moved
+    })
+    // Nobody quotes pictures and notes: they go where the line before them goes.
+    const others = new Set([...followers.values()].flat())
+    return text.filter(line => !others.has(line)).flatMap(line => [line, ...(followers.get(line) ?? [])])
+  }
+
+  planWith(unplaced: readonly NewLine[], kept: number[], isOfWords: boolean): { plan: Plan; version: NewLine[] } {
+    const ownOf = new Map(this._own.map((line, own) => [line, own]))
+    this._version = this._reworded()
+    const text = this._withMoved(ownOf)
+    const version = [...text, ...unplaced]
+    const order = text.flatMap(line => ownOf.get(line) ?? [])
+    const plan: Plan = {
+      reworded: new Map(),
+      removed: new Set(this._lines.keys()),
+      added: new Map(),
+      order: order.every((own, index) => index === 0 || own > order[index - 1]!) ? undefined : order,
+      unplaced: unplaced.map((_, index) => text.length + index),
+      known: 1,
+      kept,
+      isOfWords,
+    }
+    let last = -1
+    for (const [at, line] of text.entries()) {
+      const own = ownOf.get(line)
+      if (own === undefined) plan.added.set(last, [...(plan.added.get(last) ?? []), at])
+      else {
+        last = own
+        plan.removed.delete(own)
+        if (line.text !== this._lines[own]!.text) plan.reworded.set(own, at)
+      }
+    }
+    return { plan, version }
+  }
+}
+
+/** "5.1" stands apart in "表 5.1", but not in "15.12". */
+function standsApart(text: string, quoted: string): boolean {
+  const isOneWord = (one = '', other = '') =>
+    /\d/.test(one + other) ? /^\d[\d.]$|^[\d.]\d$/.test(one + other) : /^[a-z]{2}$/i.test(one + other)
+  for (let at = text.indexOf(quoted); at >= 0; at = text.indexOf(quoted, at + 1)) {
+    const end = at + quoted.length
+    if (!isOneWord(text[at - 1], quoted[0]) && !isOneWord(quoted.at(-1), text[end])) return true
+  }
+  return !text.includes(quoted)
+}
+
+/** Which line of a quotation each of the wanted ones was. */
+function quotedIn(quoted: readonly Line[], wanted: readonly Line[]): Map<number, number> {
+  const found = matchLines(quoted.map(spokenOf), wanted.map(spokenOf))
+  const others = quoted.flatMap((_, index) => ([...found.values()].includes(index) ? [] : index))
+  const free = wanted.flatMap((_, at) => (found.has(at) ? [] : at))
+  if (others.length === free.length || found.size === 0) {
+    for (const [index, own] of others.entries()) if (free[index] !== undefined) found.set(free[index], own)
+  }
+  return found
+}
+
+/** Its letters and figures alone, with their places in the text. */
+export function lettersOf({ text }: Pick<Line, 'text'>): { said: string; places: number[] } {
+  const places: number[] = []
+  let said = ''
+  for (const { 0: letter, index } of text.matchAll(/[\p{L}\p{N}%‰☐☑☒√×]/gu)) {
+    for (const sign of letter.normalize('NFKC')) {
+      said += sign
+      for (let unit = 0; unit < sign.length; unit++) places.push(index)
+    }
+  }
+  return { said, places }
+}
+
+/** The changes from one passage to the other, in the text that holds the first. Nothing where it doesn't. */
+function changesFrom(text: string, old: string, now: string): Difference[] | undefined {
+  const [whole, part] = [lettersOf({ text }), lettersOf({ text: old })]
+  const at = whole.said.indexOf(part.said)
+  if (at < 0) return undefined
+  /** Of a place in the passage, the one in the text, whose marks may be others. */
+  const placeOf = (place: number): number => {
+    const next = part.places.findIndex(each => each >= place)
+    const count = next < 0 ? part.places.length : next
+    const after = (index: number) => (index < 0 ? 0 : whole.places[index]! + 1)
+    const end = whole.places[at + count] ?? text.length
+    if (count === 0) return Math.max(after(at - 1), end - (part.places[0]! - place))
+    return Math.min(end, after(at + count - 1) + place - (part.places[count - 1]! + 1))
+  }
+  return differencesIn(old, now).map(({ start, end, text: words }) => {
+    const from = placeOf(start)
+    const to = Math.max(from, placeOf(end))
+    return { start: from, end: to, text: withoutDoubleMark(words, old.slice(0, end + 1), text[to]) }
+  })
+}
+
+const shown = ({ number = '', text }: Line): string => number + text
+
+export const linesOf = (passage: string): string[] => passage.split('\n').flatMap(line => line.trim() || [])
+
+/** Where a line begins with these words, with or without its number, and what it says behind them. */
+function beginningOf(line: Line | undefined, said: string): { at: number; rest: string } | undefined {
+  for (const text of line ? [line.text, shown(line)] : []) {
+    const at = text.length - text.trimStart().length
+    if (text.startsWith(said, at))
+      return { at: at - text.length + line!.text.length, rest: text.slice(at + said.length).trim() }
+  }
+  return undefined
+}

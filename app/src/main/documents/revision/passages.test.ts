@@ -1,0 +1,108 @@
+/** What somebody quotes is that place, and nothing else changes. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { paragraphsOf, writeWordXml } from '../../../../test/support/word'
+import { changedText } from '.'
+import { changedWordFile } from './word-file'
+
+const INSTALL = '## 1 安装\n\n先装依赖：\n\n```bash\n$ npm install\n...\n$ npm run build\n```\n'
+const PORTS = '## 2 端口\n\n监听 8080 端口，管理端口是 18080。\n\n```yaml\nport: 8080\n```\n\n$$\nx = 8080\n$$\n'
+const SIGNATURES = '甲方签字：______________\n\n____________________\n\n日期：……年……月……日\n'
+const LISTS = '- 停止服务\n- 删除目录\n\n| 角色 | 人员 |\n| --- | --- |\n| 值班 | 张三 |\n'
+const MANUAL = [INSTALL, PORTS, LISTS, SIGNATURES].join('\n')
+
+test.each([
+  ['a section with its code', `【原文】${INSTALL}【改为】（删除）`, `${INSTALL}\n`, ''],
+  ['lines to sign on', `【原文】${SIGNATURES}【改为】（删除）`, `\n${SIGNATURES}`, ''],
+  ['a line of signs alone', '【原文】____________________\n【改为】（删除）', '____________________\n\n', ''],
+  ['a line of code', '【原文】$ npm install\n【改为】$ npm ci', 'npm install', 'npm ci'],
+  ['more code', '【原文】$ npm install\n【此后新增】$ npm test', 'install\n', 'install\n$ npm test\n'],
+  [
+    'a sentence behind code',
+    '【原文】build\n```\n【此后新增】再看目录。',
+    'build\n```\n',
+    'build\n```\n\n再看目录。\n',
+  ],
+  ['an item', '【原文】停止服务\n【此后新增】导出日志', '服务\n', '服务\n- 导出日志\n'],
+  [
+    'a row below its head',
+    '【原文】| 角色 | 人员 |\n【此后新增】| 主管 | 李四 |',
+    '--- |\n',
+    '--- |\n| 主管 | 李四 |\n',
+  ],
+  ['a cell that says nothing', '【原文】张三【改为】无', '张三', '无'],
+  [
+    'a chapter behind all of one',
+    '【原文】## 1 安装\n【此后新增】## 2 登录\n\n用工号。',
+    '\n## 2',
+    '\n## 2 登录\n\n用工号。\n\n## 2',
+  ],
+  ['nothing, where a pair is equal', '【原文】- 删除目录【改为】- 删除目录', '', ''],
+  [
+    'two things in one passage',
+    '【原文】8080 端口，管理端口是 18080【改为】8443 端口，管理端口是 18080\n【原文】8080 端口，管理端口是 18080【改为】8080 端口，管理端口是 18443',
+    '8080 端口，管理端口是 18080',
+    '8443 端口，管理端口是 18443',
+  ],
+])('in a manual, a pair changes %s', (_what, answer, from, to) => {
+  for (const text of [MANUAL, MANUAL.replaceAll('\n', '\r\n')]) {
+    const { content, changes, unplaced } = changedText(text, `${answer}\n【完】`, '改一下')
+    expect(content.replaceAll('\r\n', '\n')).toBe(MANUAL.replace(from, () => to))
+    expect([content.includes('\r'), changes > 0, unplaced]).toEqual([text.includes('\r'), from !== to, []])
+  }
+})
+
+test('what stands in several places is changed in all where all are wanted, and a part of a figure is none of them', () => {
+  const { content } = changedText(MANUAL, '【原文】8080【改为】8443【完】', '把8080全部改成8443')
+  expect(content).toBe(MANUAL.replace(/(?<!1)8080/g, '8443'))
+  // As often as it is given, each pair means one.
+  const twice = '周一\n\n自习到九点。\n\n周二\n\n自习到九点。\n'
+  const pairs = ['八', '十'].map(hour => `【原文】自习到九点。【改为】自习到${hour}点。`).join('\n')
+  expect(changedText(twice, pairs, '改时间').content).toBe(twice.replace('九', '八').replace('九', '十'))
+})
+
+const LEASE = [
+  '七、维修',
+  '7.2 房屋由甲方交付。',
+  '7.3 甲方负责维修，费用由甲方承担。',
+  '八、违约',
+  '联系人：（待补充）',
+]
+const more = '7.4 乙方每年清洗一次空调。'
+
+test.each([
+  ['a clause under another number', `【原文】${LEASE[2]}【改为】${more}`, LEASE.toSpliced(3, 0, more)],
+  ['a chapter behind the last clause', `【原文】${LEASE[2]}【改为】八、保密`, LEASE.toSpliced(3, 0, '八、保密')],
+  ['a placeholder is filled', '【原文】（待补充）【改为】王芳', LEASE.with(4, '联系人：王芳')],
+  ['the same number is the same clause', `【原文】${LEASE[2]}【改为】7.3 双方另议。`, LEASE.with(2, '7.3 双方另议。')],
+  ['“无” takes out a paragraph', `【原文】${LEASE[2]}【改为】（已删除）`, LEASE.toSpliced(2, 1)],
+  ['“无” is text behind a label', '【原文】（待补充）【改为】无', LEASE.with(4, '联系人：无')],
+  [
+    'a sentence goes on in its paragraph',
+    '【原文】维修，【此后新增】一周内修好，',
+    LEASE.with(2, LEASE[2]!.replace('，', '，一周内修好，')),
+  ],
+])('adding takes nothing away: %s', async (_what, answer, wanted) => {
+  const text = `${LEASE.join('\n\n')}\n`
+  expect(changedText(text, answer, '补充一条').content).toBe(`${wanted.join('\n\n')}\n`)
+  const paragraphs = LEASE.map(line => `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`)
+  const file = writeWordXml(join(scratchDir(), '租约.docx'), paragraphs.join(''))
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text: answer }, wish: '补充一条' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(paragraphsOf(file)).toEqual(wanted)
+})
+
+test('where more is wanted and a paragraph is replaced by another, that one stays until its author says otherwise', () => {
+  const text = '值班制度\n\n夜班每小时巡视一次。\n\n钥匙交门卫保管。\n'
+  const answer = '【原文】夜班每小时巡视一次。\n【改为】访客凭证件登记后进入。\n【完】'
+  const first = changedText(text, answer, '再补充一条访客的规定')
+  expect(first).toMatchObject({
+    content: text.replace('一次。', '一次。\n\n访客凭证件登记后进入。'),
+    kept: ['夜班每小时巡视一次。'],
+  })
+  const sure = changedText(text, answer, { words: '再补充一条访客的规定', isAll: true })
+  expect(sure.content).toBe(text.replace('夜班每小时巡视一次。', '访客凭证件登记后进入。'))
+})

@@ -1,0 +1,103 @@
+/** Where a quotation stands sign for sign, and which of several places is meant. */
+import { matchLines } from './alignment'
+import { type Line, numberAt, numberOf, spokenOf, withoutNumber } from './lines'
+import type { Passage } from './passage-forms'
+import { sectionsIn } from './sections'
+import type { Wish } from './wish'
+
+/** Each pair of patterns says what ends before a place, and what begins behind it, where one word or figure goes over it. */
+const JOINED = [
+  [/\d$/, /^(?:\d|\.\d|,\d{3})/],
+  [/\d[.,]$/, /^\d/],
+  [/[零一二三四五六七八九十百千]$/, /^[零一二三四五六七八九十百千]/],
+  [/[\p{Script=Latin}\p{Script=Cyrillic}_]$/u, /^[\p{Script=Latin}\p{Script=Cyrillic}_]/u],
+] as const
+
+/** "8080" is no part of "18080". */
+function isWithinWord(text: string, at: number): boolean {
+  const [before, behind] = [text.slice(Math.max(0, at - 2), at), text.slice(at, at + 4)]
+  return JOINED.some(([end, start]) => end.test(before) && start.test(behind))
+}
+
+export function placesOf(text: string, quoted: string): number[] {
+  const places: number[] = []
+  for (let at = quoted ? text.indexOf(quoted) : -1; at >= 0; ) {
+    const isOther = isWithinWord(text, at) || isWithinWord(text, at + quoted.length)
+    if (!isOther) places.push(at)
+    at = text.indexOf(quoted, at + (isOther ? 1 : quoted.length))
+  }
+  return places
+}
+
+const EVERYWHERE = /统一|全部|所有|一律|[每各]处|都|\b(?:all|every|each|everywhere|throughout)\b/i
+
+/** Whoever gives a name alone means it wherever it stands, and whoever means one place quotes its sentence. */
+export const isName = ({ old, now, isMore }: Passage): boolean =>
+  !isMore && old.length <= 16 && !/[\d一二三四五六七八九十\t|\n]/.test(old) && /^[^。！？；\n]{1,40}$/.test(now)
+
+export const isForAll = ({ old, isMore }: Passage, wish: string): boolean =>
+  !isMore && EVERYWHERE.test(wish) && wish.includes(old)
+
+/**
+ * Pairs stand in the order of the text. One that is given as often as its quotation stands there means each place once, and
+ * else the place between those of its neighbours is meant. `all` has the places of each pair; nothing where nobody knows.
+ */
+export function placeAmong(all: readonly (readonly number[])[], index: number): number | undefined {
+  const places = all[index]!
+  if (places.length < 2) return places[0]
+  const same = all.flatMap((each, at) => (each.length === places.length && each[0] === places[0] ? at : []))
+  if (same.length === places.length) return places[same.indexOf(index)]
+  const before = all.slice(0, index).findLast(each => each.length === 1)?.[0] ?? -1
+  const behind = all.slice(index + 1).find(each => each.length === 1)?.[0] ?? Number.POSITIVE_INFINITY
+  const between = places.filter(place => place >= before && place <= behind)
+  return between.length === 1 ? between[0] : undefined
+}
+
+export const says = (text: string): boolean => /[\p{L}\p{N}]|[_＿.…]{2}/u.test(text)
+
+/** Whether a quotation is all that its line says, but for a number. `head` and `tail` are what stands around it there. */
+export const isAlone = (head: string, tail: string): boolean => !says(withoutNumber(head)) && !says(tail)
+
+/** A sentence goes on in the paragraph whose sentence is quoted before it. Whatever else is new has lines of its own. */
+export const goesOn = (old: string, now: string): boolean =>
+  !/\n|^[|#>*-]/.test(now) && !numberAt(now).number && (/\p{P}$/u.test(old) || /^\p{P}/u.test(now))
+
+export const continued = (old: string, now: string): string => (/[a-z)][.,;:!?]$/i.test(old) ? ` ${now}` : now)
+
+/** A mark that the quotation lacks stands behind it already. */
+export const withoutDoubleMark = (now: string, old: string, next = ''): string =>
+  /[，。；：、,.;:]/.test(next) && now.at(-1) === next && old.at(-1) !== next ? now.slice(0, -1) : now
+
+/** The line that a new one comes behind: a clause that is counted like the quoted one stands behind all that belongs to that. */
+export function lineBefore(lines: readonly Line[], own: number, added: Line): number {
+  const spoken = lines.map(spokenOf)
+  const section = sectionsIn(lines, spoken).find(({ head }) => head === own)
+  const kindOf = (line: Line) => (line.level > 0 ? '#' : numberOf(line).replace(/\d+/g, '0'))
+  if (!section || kindOf(added) !== kindOf(lines[own]!)) return own
+  if (lines[own]!.level > 0 || /^第/.test(spoken[own]!.number)) return section.end - 1
+  const next = lines.findIndex((line, at) => at > own && (at === section.end || numberOf(line) === ''))
+  return (next < 0 ? lines.length : next) - 1
+}
+
+/**
+ * Some write a new text alone in the place of the one that it comes behind. Under another number it is one more, and where
+ * more is wanted, it may be.
+ */
+export function additionTo(
+  own: Line,
+  quoted: readonly Line[],
+  now: readonly Line[],
+  wish: Wish,
+): 'sure' | 'maybe' | undefined {
+  const [before, number] = [spokenOf(own).number, spokenOf(now[0]!).number]
+  const isKnown = matchLines(quoted.map(spokenOf), now.map(spokenOf)).size > 0
+  if (own.cells || isKnown || quoted.every(({ text }) => TO_FILL.test(text))) return undefined
+  const kindOf = (text: string) => text.replace(/\d+/g, '0')
+  const countOf = (text: string) => Number(/\d+(?=\D*$)/.exec(text)?.[0])
+  if (before && number)
+    return kindOf(before) !== kindOf(number) || countOf(number) > countOf(before) ? 'sure' : undefined
+  return number || wish.isOnlyMore ? 'maybe' : undefined
+}
+
+/** "（待补充）" */
+const TO_FILL = /^[\s（([【<_＿.…-][^）)\]】>]{0,20}[）)\]】>_＿.…-]?$/

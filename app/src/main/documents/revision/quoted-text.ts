@@ -1,0 +1,197 @@
+/**
+ * Pairs of passages in Markdown and plain texts. What is quoted sign for sign is just that place, with its code, its marks
+ * and its lines of dots, which no comparison of lines would see.
+ */
+import type { Changed } from './body'
+import { numberAt } from './lines'
+import { maybeGone, type Passage } from './passage-forms'
+import { changedLines } from './passages'
+import {
+  additionTo,
+  continued,
+  goesOn,
+  isAlone,
+  isForAll,
+  isName,
+  lineBefore,
+  placeAmong,
+  placesOf,
+  says,
+  withoutDoubleMark,
+} from './quoted-places'
+import { linesIn, MARKS, textBody } from './text-body'
+import { type Wanted, Wish, wordsOf } from './wish'
+import { type Difference, differencesIn, shifted, withDifferences } from './wording'
+
+/** `changeLines` works in what doesn't stand there so. */
+export function withQuoted(
+  source: string,
+  passages: readonly Passage[],
+  wish: Wanted,
+  changeLines: (text: string, others: readonly Passage[]) => Changed,
+): Changed {
+  const isWindows = source.includes('\r\n')
+  const text = isWindows ? source.replaceAll('\r\n', '\n') : source
+  const linesOf = ({ old, now, isMore }: Passage) =>
+    changedLines({ quoted: linesIn(old), wanted: linesIn(now), isMore })
+  const { found, kept } = changesIn(text, passages, wish)
+  // What is taken out here and put in there is one change.
+  const open = new Set(passages.filter((_, index) => !found[index]).flatMap(linesOf))
+  const isQuoted = (_: unknown, index: number) =>
+    found[index] !== undefined && !(open.size > 0 && linesOf(passages[index]!).some(line => open.has(line)))
+  const changes = found.filter(isQuoted).flatMap(each => each ?? [])
+  const others = passages.filter((_, index) => !isQuoted(_, index))
+  // Nobody finds in a new text what is quoted from the old one.
+  const masked = changes.map((change, index) => ({
+    ...change,
+    text: change.text && String.fromCodePoint(MASK + index),
+  }))
+  const changed = others.length > 0 ? changeLines(withDifferences(text, masked), others) : undefined
+  const content = changed
+    ? changed.content.replace(/[\u{f0000}-\u{ffffd}]/gu, mask => changes[mask.codePointAt(0)! - MASK]?.text ?? mask)
+    : withDifferences(text, changes)
+  return {
+    content: isWindows ? content.replaceAll('\n', '\r\n') : content,
+    changes:
+      changes.filter(({ start, end, text: now }) => text.slice(start, end) !== now).length + (changed?.changes ?? 0),
+    unplaced: changed?.unplaced ?? [],
+    known: 1,
+    kept: [...kept, ...(changed?.kept ?? [])],
+  }
+}
+
+/** Signs that no text has. */
+const MASK = 0xf0000
+
+/** The changes of each passage; nothing for one that doesn't stand there so, or nobody knows where. */
+function changesIn(text: string, passages: readonly Passage[], wish: Wanted) {
+  const wanted = new Wish(wordsOf(wish), linesIn(text))
+  const isSure = typeof wish !== 'string' && wish.isAll === true
+  const kept: string[] = []
+  const all = passages.map(({ old }) => {
+    const places = placesOf(text, old)
+    return { places, lines: places.filter(at => isLine(text, at, old)) }
+  })
+  const meant = all.map(({ places, lines }) => (lines.length > 0 ? lines : places))
+  const found = passages.map((passage, index) => {
+    const { places, lines } = all[index]!
+    const isEverywhere = isForAll(passage, wordsOf(wish)) || (isName(passage) && lines.length === 0)
+    const at = placeAmong(meant, index)
+    const [quoted, now] = [linesIn(passage.old), linesIn(passage.now)]
+    const isWhole = lines.length > 0 && quoted.length > 0 && now.length > 0 && !maybeGone(passage.now)
+    const addition = isWhole && !passage.isMore && !isSure ? additionTo(quoted[0]!, quoted, now, wanted) : undefined
+    if (addition === 'maybe') kept.push(...quoted.map(line => line.text))
+    const change = addition ? { ...passage, isMore: true as const } : passage
+    const meantPlaces = isEverywhere ? places : at === undefined ? [] : [at]
+    // Two changes in one passage may come as two pairs.
+    const isShared = places.length === 1 && passages.some(other => other !== passage && other.old === passage.old)
+    if (isShared && !change.isMore && passage.now)
+      return differencesIn(passage.old, passage.now).map(each => shifted(each, places[0]!))
+    return meantPlaces.length > 0 ? meantPlaces.map(place => changeAt(text, change, place)) : undefined
+  })
+  return { found, kept }
+}
+
+interface Around {
+  /** Of the line that the quotation begins in, and of the one that it ends in. */
+  start: number
+  end: number
+  head: string
+  tail: string
+}
+
+function around(text: string, at: number, old: string): Around {
+  const start = text.slice(0, at).lastIndexOf('\n') + 1
+  const next = text.indexOf('\n', at + old.length)
+  const end = next < 0 ? text.length : next
+  return { start, end, head: text.slice(start, at), tail: text.slice(at + old.length, end) }
+}
+
+function isLine(text: string, at: number, old: string): boolean {
+  const { head, tail } = around(text, at, old)
+  return !says(head) && !says(tail)
+}
+
+function changeAt(text: string, { old, now, isMore }: Passage, at: number): Difference {
+  const { start, end, head, tail } = around(text, at, old)
+  const isWhole = isAlone(head, tail)
+  if (isMore)
+    return isWhole || !goesOn(old, now)
+      ? behindLine(text, now, at + old.length, head)
+      : inserted(continued(old, now), at + old.length)
+  if (!now || (isWhole && maybeGone(now)))
+    return isWhole ? withoutLines(text, start, end) : { start: at, end: at + old.length, text: '' }
+  // Some repeat what stands before the quotation.
+  const isRepeated = /[^\s>]/.test(head) && now.startsWith(head.trimStart()) && !old.startsWith(head.trimStart())
+  const said = withoutDoubleMark(isRepeated ? now.slice(head.trimStart().length) : now, old, tail[0])
+  return { start: at, end: at + old.length, text: old.includes('\n') || isInCode(text, at) ? said : spaced(text, said) }
+}
+
+const inserted = (text: string, at: number): Difference => ({ start: at, end: at, text })
+
+/** The wider of the rooms around them stays, so that no paragraph runs into the next one. */
+function withoutLines(text: string, start: number, end: number): Difference {
+  const before = /(?:[ \t]*\n)*$/.exec(text.slice(0, start))![0].length
+  const behind = /^(?:[ \t]*\n)*/.exec(text.slice(end))![0].length
+  const isLast = end + behind === text.length
+  return start > 0 && (isLast || behind > before)
+    ? { start: start - before, end, text: '' }
+    : { start, end: end + behind, text: '' }
+}
+
+/** Below the line in which the quotation ends, or below all that belongs to it. */
+function behindLine(text: string, now: string, end: number, head: string): Difference {
+  const { pieces } = textBody(text)
+  const ends: number[] = []
+  for (const { source } of pieces) ends.push((ends.at(-1) ?? 0) + source.length)
+  const lines = pieces.flatMap((piece, index) => piece.lines.map(line => ({ line, index })))
+  const quoted = ends.findIndex(each => each >= end)
+  const own = lines.findIndex(({ index }) => index === quoted)
+  const [added] = linesIn(now)
+  const before =
+    added && own >= 0
+      ? lineBefore(
+          lines.map(({ line }) => line),
+          own,
+          added,
+        )
+      : own
+  // Code ends with its fence.
+  const last =
+    before === own ? quoted : pieces.findLastIndex(({ block }) => block === pieces[lines[before]!.index]!.block)
+  const { source } = pieces[last]!
+  const at = ends[last]! - source.length + source.trimEnd().length
+  // Whoever quotes an item without its mark adds one without it.
+  const said = /^\s*[-*+•]\s+$/.test(head) && !now.includes('\n') && !MARKS.exec(now)![0] ? head + now : now
+  const written = isInCode(text, at) ? `\n${said}` : room(text, source, said) + spaced(text, said)
+  const next = text.slice(at).trimStart()
+  const least = next && !isInCode(text, at) ? room(text, said.split('\n').at(-1)!, next).length : 0
+  const lacking = least - /^\s*/.exec(text.slice(at))![0].split('\n').length + 1
+  return inserted(written + '\n'.repeat(Math.max(0, lacking)), at)
+}
+
+const isInCode = (text: string, at: number): boolean => (text.slice(0, at).match(/^\s*```/gm) ?? []).length % 2 > 0
+
+/** Lines of a new text stand as far apart as those of the old one, unless it shows that itself. */
+const spaced = (text: string, now: string): string =>
+  /\n\s*\n|^\s*(?:```|\$\$)/m.test(now)
+    ? now
+    : now.replace(/([^\n]*)\n(?=([^\n]*))/g, (_all, one, other) => one + room(text, one, other))
+
+const kindOf = (line: string): string =>
+  /^\s*\|/.test(line) ? '|' : MARKS.exec(line)![2] ? '-' : numberAt(line).number.replace(/\d+/g, '0')
+
+/** What stands between two such lines. */
+function room(text: string, one: string, other: string): string {
+  const [before, behind] = [kindOf(one.trimEnd().split('\n').at(-1)!), kindOf(other)]
+  const isAlike = before === behind && before !== ''
+  let last = ''
+  let breaks = 0
+  for (const line of isAlike ? text.split('\n') : []) {
+    breaks++
+    if (!line.trim()) continue
+    if (kindOf(last) === before && kindOf(line) === before) return '\n'.repeat(Math.min(2, breaks))
+    ;[last, breaks] = [line, 0]
+  }
+  return isAlike || !/\S[^\S\n]*\n[^\S\n]*\n\s*\S/.test(text) ? '\n' : '\n\n'
+}
