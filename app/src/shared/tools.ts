@@ -202,6 +202,8 @@ export interface ToolDraft {
   problems: string[]
   renamed: { from: string; to: string }[]
   runtime: 'node' | 'http'
+  /** Of an interface, as far as the user's words have them. */
+  http?: Partial<Pick<HttpBinding, 'method' | 'baseUrl' | 'path'>>
   raw: string
 }
 

@@ -137,6 +137,32 @@ test('what a parameter takes is shown, and a list that is wrong can be cleared',
   expect(asked.at(-1)).toBe('/a?state=new')
 })
 
+test('an interface that was described in words is called as they say, and what they leave out is asked for', async () => {
+  const asked: string[] = []
+  const service = await serve(({ method, url }, response) =>
+    response.end(`{"count":${asked.push(`${method} ${url}`)}}`),
+  )
+  const reply = { name: '发货', desc: '标记发货', params: [{ name: 'id', required: true }] }
+  await using model = await startModelServer([
+    [JSON.stringify({ ...reply, method: 'POST', url: 'https://shop.example/ship' })],
+    [JSON.stringify({ ...reply, method: 'POST', url: `${service}/orders/{id}/ship` })],
+  ])
+  const { page, services, press, addModel } = await withTools([])
+  await addModel(model.baseURL)
+  await press('new')
+  await page.selectOption('[name=runtime]', 'http')
+  await page.fill('[name=hint]', '把订单标记为已发货，参数 id')
+  await press('draft')
+  await expect.poll(() => page.innerText('.tool-message')).toContain('还要你填好：接口基地址、请求方法、路径')
+  await page.fill('[name=hint]', `把订单标记为已发货，接口 POST ${service}/orders/{id}/ship`)
+  await press('draft')
+  await expect.poll(() => page.innerText('.tool-message')).toContain('✅ 已填好')
+  await press('save')
+  const { id } = await vi.waitUntil(() => services.tools.list()[0])
+  await services.tools.invoke(id, { id: 7 })
+  expect(asked.at(-1)).toBe('POST /orders/7/ship')
+})
+
 test('what stands in the form is tried, without being saved, and is still there afterwards', async () => {
   const code = scriptOf("return '旧'")
   const { page, services, ids, press } = await withTools([{ code, params: [{ name: 'text' }] }])

@@ -5,6 +5,7 @@ import { errorText, trimmed } from '../../../system/util'
 import { validate } from '../validation'
 import { WORD_TEXT_PATTERN } from './prompts'
 import { codeIn, collectParamRefs, paramKey, readParams, syntaxErrorIn, toolIn, UselessAnswer } from './replies'
+import { typedRoute } from './typed-route'
 
 interface Asked extends Pick<ToolDraft, 'name' | 'desc' | 'runtime'> {
   hint: string
@@ -35,11 +36,12 @@ export function readDraft(answer: string, asked: Asked): ToolDraft {
     raw: answer.slice(0, 4000),
   }
   if (draft.runtime === 'node') reconcile(draft)
+  else draft.http = typedRoute(reply, asked.hint, draft.params)
   if (guessed.length > 0) {
     draft.problems.push(`你的要求里没有写接口怎么称呼参数 ${guessed.join('、')}，请按接口说明核对「对方用的名字」`)
   }
   try {
-    // The address of an interface is the user's to fill in.
+    // What the user hasn't said of an address, the form asks for.
     validate({ ...draft, http: { baseUrl: 'https://placeholder.invalid' } }, { allowNoCode: true })
   } catch (error) {
     draft.problems.push(errorText(error))

@@ -17,6 +17,8 @@ const TRANSLATED: Translations = {
   required: '必填 是否必填',
   default: '默认 默认值',
   code: '代码 源码 完整源码',
+  method: '方法 请求方法',
+  url: 'address endpoint 地址 接口地址',
   note: '备注 提示',
   why: '修改说明 修改原因',
   rootCause: '根本原因 出错原因',

@@ -208,6 +208,39 @@ test.each([
   expect(asked).toEqual([{ City: '上海', 'page-size': '10', 状态: '有效' }])
 })
 
+const SHIP = '把订单标记为已发货。接口 POST http://127.0.0.1:18555/orders/{id}/ship，JSON 里可以带 carrier'
+const LIST = '按日期查订单：GET 127.0.0.1:18555/orders?date=日期&shop=7，返回 orders'
+
+test.each<[hint: string, method: string, url: string, http: object]>([
+  [
+    SHIP,
+    'POST',
+    'http://127.0.0.1:18555/orders/{id}/ship',
+    { method: 'POST', baseUrl: 'http://127.0.0.1:18555', path: '/orders/{id}/ship' },
+  ],
+  [
+    LIST,
+    'get',
+    'http://127.0.0.1:18555/orders?date={date}&shop=7',
+    { method: 'GET', baseUrl: 'http://127.0.0.1:18555', path: '/orders?shop=7' },
+  ],
+  [
+    'Books a room: post https://hotel.example/rooms/:id',
+    'PATCH',
+    'https://hotel.example/rooms/{id}',
+    {
+      baseUrl: 'https://hotel.example',
+      path: '/rooms/{id}',
+    },
+  ],
+  ['查快递走到哪里了', 'POST', 'https://api.kuaidi.example/query', {}],
+  ['POST /orders/{id}/ship 标记发货', 'POST', '/orders/{id}/ship', { method: 'POST', path: '/orders/{id}/ship' }],
+])('of an address for "%s" counts what stands there', async (hint, method, url, http) => {
+  const params = ['id', 'date'].map(name => ({ name }))
+  await using model = await withModel([[JSON.stringify({ name: '工具', desc: '说明', params, method, url })]])
+  expect((await model.ai.draft({ modelId: 'm', hint, runtime: 'http' })).http).toEqual(http)
+})
+
 test('a service’s names that its model has translated are asked for once more', async () => {
   const draftWith = (names: string[]) => [JSON.stringify({ name: '发短信', desc: '发短信', params: names })]
   const translated = draftWith(['手机号', '内容'])

@@ -148,15 +148,28 @@ class ToolForm {
   }
 
   private _take(draft: ToolDraft, runtime: ToolRuntime): void {
-    const { name, desc, params, code, problems, renamed } = draft
+    const { name, desc, params, code, problems, renamed, http = {} } = draft
     if (name) this._field('name').value = name
     if (desc) this._field('desc').value = desc
     if (code && runtime === 'node') this._field('code').value = code
+    if (runtime === 'http') for (const [field, value] of Object.entries(http)) this._field(field).value = value
     this._table.show(params)
-    this._tell(draftMessage(draft), problems.length > 0)
-    if (problems.length > 0) toast('已填入表单，但有格式问题需要你改一下（见弹窗里的红字）', 'warn', 8000)
+    const open = runtime === 'http' ? this._openFields(http) : []
+    this._tell(draftMessage(draft, open), problems.length + open.length > 0)
+    if (open.length > 0) toast(`已填入表单，还要你填好：${say(open.join('、'))}`, 'warn', 8000)
+    else if (problems.length > 0) toast('已填入表单，但有格式问题需要你改一下（见弹窗里的红字）', 'warn', 8000)
     else if (renamed.length > 0) toast('已填入表单（参数名已自动对齐），核对后点【保存工具】', 'success', 8000)
     else toast('✅ 已填入表单，核对后点【保存工具】', 'success', 8000)
+  }
+
+  /** Of the interface's address, what neither the request nor the form says. */
+  private _openFields({ method, path }: NonNullable<ToolDraft['http']>): string[] {
+    const isNew = !this._edited.stored?.http
+    return [
+      !this._entered('baseUrl') && '接口基地址',
+      isNew && !method && '请求方法',
+      isNew && !path && this._entered('path') === '/' && '路径',
+    ].flatMap(each => each || [])
   }
 
   /** What the form doesn't show goes back as it is stored. */

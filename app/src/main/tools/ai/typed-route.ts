@@ -1,0 +1,30 @@
+/** The method and the address of an interface, as far as the user has typed them. A model says which they are. */
+import { HTTP_METHODS, outsideName, type ToolDraft, type ToolParam } from '../../../shared/tools'
+import { inWords } from '../../../system/model-replies'
+
+const PLACEHOLDER = /\{[^{}]*\}/
+
+export function typedRoute(
+  { method, url }: Record<string, unknown>,
+  hint: string,
+  params: readonly ToolParam[],
+): ToolDraft['http'] {
+  const isWord = (verb: string) => new RegExp(`(?<![a-z])${verb}(?![a-z])`, 'i').test(hint)
+  const verb = HTTP_METHODS.find(known => known === inWords(method).toUpperCase() && isWord(known))
+  const [, host = '', route = '', query = ''] = /^((?:https?:\/\/)?[^/?\s]*)([^?\s]*)\??(\S*)/i.exec(inWords(url)) ?? []
+  const hasHost = host !== '' && hint.includes(host.replace(/^https?:\/\//i, ''))
+  const isRouteTyped =
+    route.length > 1 ? route.split(PLACEHOLDER).every(piece => hint.includes(piece.replace(/\/$/, ''))) : hasHost
+  const pairs = query.split('&').flatMap(pair => {
+    const [key = ''] = pair.split('=')
+    const param = params.find(each => outsideName(each) === key)
+    // Where the values don't go into the address by themselves, they have a place in it.
+    if (param) return verb === undefined || verb === 'GET' || verb === 'DELETE' ? [] : `${key}={${param.name}}`
+    return pair && hint.includes(pair) ? pair : []
+  })
+  return {
+    ...(verb && { method: verb }),
+    ...(hasHost && { baseUrl: /^https?:/i.test(host) ? host : `http://${host}` }),
+    ...(isRouteTyped && { path: (route || '/') + (pairs.length > 0 ? `?${pairs.join('&')}` : '') }),
+  }
+}
