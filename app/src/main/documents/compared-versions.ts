@@ -4,6 +4,7 @@ import { statOf } from '../../system/lenient-files'
 import { askWorker } from '../../system/workers'
 import type { Comparisons } from './compared-versions.worker'
 import { readWholeText } from './document-text'
+import type { Comparison } from './revision/kept-chapters'
 import type { Origin } from './revision/origin'
 import type { Loss } from './revision/versions'
 
@@ -39,9 +40,8 @@ export async function lossOf(earlier: string, now: string, wish: string): Promis
   }
 }
 
-/** Whether a new version lacks something of a text, where nobody wants less. */
-export const isLost = async (earlier: string, now: string): Promise<boolean> =>
-  (await compare('lossIn', earlier, now, '')) === 'more'
+/** What one text still has of the texts that it was made of. */
+export const keptOf = (texts: readonly string[], whole: string): Promise<Comparison> => compare('keptIn', texts, whole)
 
 /** Fails where the file can't be read as a text. */
 export const textOf = (path: string): Promise<string> =>

@@ -12,7 +12,6 @@ import { paragraphsOf, withDocx, writeWordXml } from '../../../../test/support/w
 import { renderDocxFromMd } from '../markdown-to-word'
 import { readWordText } from '../word-file'
 import { changedText } from '.'
-import { holdsAllOf } from './shared-lines'
 import { changedWordFile } from './word-file'
 
 const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`
@@ -964,13 +963,6 @@ test('a numbered sentence in a new chapter does not look like a heading', async 
   for await (const piece of changedWordFile({ file, version, wish: '补上第二章' })) pieces.push(piece)
   const added = elementsOf(Buffer.concat(pieces)).slice(3)
   expect(added).toEqual([heading('第二章 卫生'), heading('2.1 留样'), paragraph(run('2.2 餐具每餐消毒。'))])
-})
-
-test('a line of a merged text stands for one line only', () => {
-  const [first, second] = ['1号泵房每周检修一次，由甲班负责。', '2号泵房每周检修一次，由甲班负责。']
-  expect(holdsAllOf([first, second], `${first}\n${second}`)).toBe(true)
-  expect(holdsAllOf([first, second], first)).toBe(false)
-  expect(holdsAllOf([first, first], first)).toBe(true)
 })
 
 test('a clause with another figure takes the place of the old one, though more is wanted too', () => {

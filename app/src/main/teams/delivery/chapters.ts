@@ -1,21 +1,28 @@
 /**
- * A new document's chapters. The plan says what becomes of each member's work, and in what order it stands. Only where it
- * doesn't, a comparison finds who has gone over the work of others. In doubt both stay: who reads a chapter twice can take
- * one out.
+ * What becomes the document. The plan says what each member makes, and who builds on whom: a finished whole takes the place
+ * of all that it was made of, directly or by way of others, and chapters that nobody has put together stand in the plan's
+ * order. What was only material keeps its own file. Only where the plan doesn't say what somebody makes, a comparison
+ * finds who has gone over the work of others.
  */
-import { isLost } from '../../documents/compared-versions'
+import { keptOf } from '../../documents/compared-versions'
 import { withoutPictures } from '../../documents/markdown-blocks'
-import { holdsVersionOf, isRewordingOf, shareOfLines } from '../../documents/revision/shared-lines'
+import type { Kept } from '../../documents/revision/kept-chapters'
+import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
+import { headedText } from './texts'
 import type { Chapter, Work } from './works'
 
-export interface Chapters {
+export interface DocumentNow {
   /** In the plan's order. */
   chapters: Chapter[]
-  /** Of the whole, by somebody who has left out something of it. */
-  versions: Chapter[]
-  /** One of the chapters holds what others have made. */
+  /** One member has made all of it, so that there is nothing to merge. */
+  isWhole: boolean
+  /** That of the work of others. */
   isAdopted: boolean
+  /** What it was written from, and doesn't repeat. */
+  material: Chapter[]
+  /** What is missing of the members' work, and where that lies. */
+  undone: string[]
 }
 
 /** What doesn't go into the document, whether that is new or the last one. */
@@ -24,6 +31,7 @@ export interface Beside {
   /** Documents of their own. */
   apart: Chapter[]
   others: TeamFile[]
+  material?: Chapter[]
 }
 
 export function besideDocument(works: readonly Work[]): Beside {
@@ -35,37 +43,68 @@ export function besideDocument(works: readonly Work[]): Beside {
 interface Part {
   place: number
   assignment: TeamAssignment
-  chapter: Chapter
+  documents: Chapter[]
+  /** Whose work it has taken the place of. */
+  replaced: string[]
 }
 
-export async function chaptersOf(round: TeamRound, works: readonly Work[]): Promise<Chapters> {
-  const partsBy = (isMeant: (assignment: TeamAssignment) => boolean): Part[] =>
-    works.flatMap(({ assignment, documents }, place) =>
-      goesIntoDocument(assignment) && isMeant(assignment)
-        ? documents.map(chapter => ({ place, assignment, chapter }))
-        : [],
-    )
-  let parts = partsBy(assignment => !mayHoldOthers(assignment))
-  const versions: Chapter[] = []
-  let isAdopted = false
-  for (const part of partsBy(mayHoldOthers)) {
-    const authors = authorsBefore(round, part.assignment)
-    const sources = parts.filter(
-      ({ assignment }) => assignment !== part.assignment && authors.includes(assignment.memberId),
-    )
-    const texts = sources.map(({ chapter }) => chapter)
-    if (!isMadeOf(part, texts)) parts.push(part)
-    else if (await holdsAll(part.chapter, texts)) {
-      const place = Math.min(...sources.map(source => source.place))
-      parts = [...parts.filter(other => !sources.includes(other)), { ...part, place }]
-      isAdopted = true
-    } else versions.push(part.chapter)
+export async function documentNow(round: TeamRound, works: readonly Work[]): Promise<DocumentNow> {
+  let parts = works.flatMap(({ assignment, documents }, place): Part[] =>
+    goesIntoDocument(assignment) && documents.length > 0 ? [{ place, assignment, documents, replaced: [] }] : [],
+  )
+  const authorsFor = ({ assignment }: Part) => authorsBefore(round, assignment)
+  const material: Chapter[] = []
+  const undone: string[] = []
+  // Whoever builds on a whole comes after it.
+  const wholes = parts.filter(mayBeWhole).sort((one, other) => authorsFor(one).length - authorsFor(other).length)
+  for (const whole of wholes) {
+    const authors = authorsFor(whole)
+    const { memberId } = whole.assignment
+    const isSource = (part: Part) =>
+      part.assignment !== whole.assignment &&
+      authors.includes(part.assignment.memberId) &&
+      !authorsFor(part).includes(memberId)
+    const isRival = (part: Part) => part !== whole && part.replaced.some(author => authors.includes(author))
+    const sources = parts.filter(part => isSource(part) || isRival(part))
+    if (sources.length === 0 || !isMadeOf(whole, sources)) continue
+    const { kept, isBrokenOff } = await compared(whole, sources)
+    const repeated = sources.filter(source => kept.get(source)!.isRepeated)
+    if (repeated.length > 0 && (isBrokenOff || whole.assignment.status !== 'done')) {
+      parts = parts.filter(part => part !== whole)
+      undone.push(`${whole.documents[0]!.author} 的整份文档没有写完，最终文档用的是各成员的原稿`)
+      continue
+    }
+    const replaced = sources.filter(source => isSource(source) || repeated.includes(source))
+    for (const source of replaced) {
+      const isMaterial =
+        repeated.length === 0 || repeated.some(other => authorsFor(other).includes(source.assignment.memberId))
+      const { lost } = kept.get(source)!
+      if (!repeated.includes(source) && isMaterial) material.push(...source.documents)
+      else if (!repeated.includes(source)) undone.push(missing(source))
+      else if (lost.length > 0) undone.push(missing(source, lost))
+    }
+    undone.push(...picturesMissing(whole, repeated))
+    // A plain text has neither the looks nor the pictures of the Word files that it goes over.
+    const before = repeated.flatMap(({ documents }) => documents)
+    const isPlain = before.some(({ isWord, before: earlier }) => isWord || earlier)
+    for (const document of whole.documents) if (isPlain && !document.isWord) document.before = before
+    whole.place = Math.min(whole.place, ...replaced.map(({ place }) => place))
+    whole.replaced = replaced.flatMap(part => [part.assignment.memberId, ...part.replaced])
+    parts = parts.filter(part => !replaced.includes(part))
   }
-  const chapters = parts.sort((one, other) => one.place - other.place).map(({ chapter }) => chapter)
-  return { chapters, versions, isAdopted }
+  const [only, ...others] = parts.sort((one, other) => one.place - other.place)
+  const isAdopted = others.length === 0 && only !== undefined && only.replaced.length > 0
+  return {
+    chapters: parts.flatMap(({ documents }) => documents),
+    isWhole: isAdopted || (others.length === 0 && only?.assignment.makes === 'whole'),
+    isAdopted,
+    material,
+    undone,
+  }
 }
 
-const mayHoldOthers = ({ makes, dependsOn }: TeamAssignment): boolean => makes !== 'chapter' && dependsOn.length > 0
+const mayBeWhole = ({ assignment: { makes, dependsOn } }: Part): boolean =>
+  makes === 'whole' || (makes === undefined && dependsOn.length > 0)
 
 /** Whose work a member had at hand: all that it builds on. */
 function authorsBefore({ assignments }: TeamRound, { dependsOn }: TeamAssignment): string[] {
@@ -79,18 +118,39 @@ function authorsBefore({ assignments }: TeamRound, { dependsOn }: TeamAssignment
 }
 
 /** Chapters that were written after one form, as for two buildings, share most of their lines, but not their titles. */
-function isMadeOf({ assignment, chapter }: Part, [first, ...rest]: readonly Chapter[]): boolean {
-  if (!first) return false
-  const text = textOf([first, ...rest])
-  const share = shareOfLines(text, chapter.text)
-  // A letter that is written from collected facts isn't another version of these.
-  if (assignment.makes === 'whole') return share > 0 || isRewordingOf(text, chapter.text)
-  return rest.length === 0 ? holdsVersionOf(first.text, chapter.text) : share > 0.5
+function isMadeOf({ assignment, documents }: Part, sources: readonly Part[]): boolean {
+  if (assignment.makes === 'whole') return true
+  const texts = sources.flatMap(source => source.documents.map(({ text }) => text))
+  const whole = textOf(documents)
+  return texts.length === 1 ? holdsVersionOf(texts[0]!, whole) : shareOfLines(texts.join('\n'), whole) > 0.5
 }
 
-const holdsAll = async (whole: Chapter, sources: readonly Chapter[]): Promise<boolean> =>
-  whole.pictures >= sources.reduce((sum, { pictures }) => sum + pictures, 0) &&
-  (whole.isWord || sources.every(({ isWord }) => !isWord)) &&
-  !(await isLost(withoutPictures(textOf(sources)), whole.text))
+async function compared(
+  whole: Part,
+  sources: readonly Part[],
+): Promise<{ kept: Map<Part, Kept>; isBrokenOff: boolean }> {
+  const read = async ({ documents }: Part) => withoutPictures((await Promise.all(documents.map(headedText))).join('\n'))
+  const { texts, isBrokenOff } = await keptOf(await Promise.all(sources.map(read)), await read(whole))
+  return { kept: new Map(sources.map((source, index) => [source, texts[index]!])), isBrokenOff }
+}
+
+const picturesIn = (parts: readonly Part[]): number =>
+  parts.flatMap(({ documents }) => documents).reduce((sum, { pictures }) => sum + pictures, 0)
+
+/** Where a plain text goes over Word files, theirs stay. */
+function picturesMissing(whole: Part, repeated: readonly Part[]): string[] {
+  const isKept = ({ isWord }: Chapter) => isWord && whole.documents.every(document => !document.isWord)
+  const lost = repeated.filter(({ documents }) => !documents.some(isKept))
+  return picturesIn([whole]) < picturesIn(lost)
+    ? lost.filter(source => picturesIn([source]) > 0).map(source => missing(source, ['图片']))
+    : []
+}
+
+/** Of it all, or of what is named. */
+function missing({ documents }: Part, what: readonly string[] = []): string {
+  const names = what.map(name => `「${name}」`).join('、')
+  const places = documents.flatMap(({ path }) => path ?? []).join('；')
+  return `${documents[0]!.author} 的${names || '成果'}没有写进最终文档${places && `，原稿在：${places}`}`
+}
 
 const textOf = (chapters: readonly Chapter[]): string => chapters.map(({ text }) => text).join('\n')

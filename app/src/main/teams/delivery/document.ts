@@ -1,13 +1,14 @@
 /** A new document, put together of its chapters as they are. */
 import { constants } from 'node:fs'
-import { copyFile, mkdir } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
 import { freeFilePath } from '../../../system/free-names'
 import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { changeText, changeWordFile } from '../../documents/changed-document'
+import { changeWordFile } from '../../documents/changed-document'
 import { isCsv } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import { withBars } from '../../documents/markdown-table'
@@ -15,7 +16,6 @@ import type { Changed } from '../../documents/revision'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
 import { teamOf } from '../round-home'
-import type { Chapters } from './chapters'
 import { deliveryName, safeFileName, stemOf, targetDocName, wantsDocx } from './file-names'
 import { withLinksFrom } from './relative-links'
 import { isWordPackage, renderDocxBuffer } from './texts'
@@ -28,36 +28,39 @@ export interface WrittenDocument {
   notes?: StepNote[]
 }
 
-type Parts = Pick<Chapters, 'chapters' | 'versions'>
-
 /** It stays what Excel opens. */
-export const isTableAlone = ({ chapters, versions }: Parts): boolean =>
-  chapters.length + versions.length === 1 && isCsv(chapters[0]?.path ?? '')
+export const isTableAlone = (chapters: readonly Chapter[]): boolean =>
+  chapters.length === 1 && isCsv(chapters[0]!.path ?? '')
 
 /** What nobody has reviewed is always a Word file. */
 export async function writeDocument(
   context: TeamContext,
   round: TeamRound,
-  parts: Parts,
+  chapters: readonly Chapter[],
   { isFallback = false } = {},
 ): Promise<WrittenDocument> {
   const { outDir, userText } = round
   const { name } = teamOf(context, round)
-  const { chapters, versions } = parts
-  const isWord = isFallback || wantsDocx(userText) || chapters.some(chapter => chapter.isWord)
+  const isWord = isFallback || wantsDocx(userText) || chapters.some(chapter => chapter.isWord || chapter.before)
   const newName = isWord ? targetDocName(userText, name) : `${deliveryName(name)}.md`
   const [only] = chapters
-  if (only?.path && only.isWord && chapters.length + versions.length === 1) {
+  if (only?.path && only.isWord && chapters.length === 1) {
     return { path: await copyTo(only.path, join(outDir, stemOf(newName) + extname(only.path).toLowerCase())) }
   }
-  if (isTableAlone(parts) && !isWord) return { path: await copyTo(only!.path!, join(outDir, basename(only!.path!))) }
+  if (isTableAlone(chapters) && !isWord) return { path: await copyTo(only!.path!, join(outDir, basename(only!.path!))) }
   const path = await freeFilePath(join(outDir, newName))
-  if (!isWord) return writeMarkdown(path, parts)
-  return joinToWord(path, parts).catch(async error => {
+  if (!isWord) {
+    await writeWholeFile(path, joinedText(path, chapters))
+    return { path }
+  }
+  try {
+    await joinWordFiles(await Promise.all(chapters.map(chapter => wordFileOf(path, chapter))), path)
+    return { path }
+  } catch (error) {
     context.log(`合并改用纯文字: ${errorText(error)}`)
     await writeWholeFile(path, await renderDocxBuffer(joinedText(path, chapters)))
     return { path, isTextOnly: chapters.some(({ pictures }) => pictures > 0) }
-  })
+  }
 }
 
 function joinedText(path: string, chapters: readonly Chapter[]): string {
@@ -70,28 +73,6 @@ function withoutTitleOf(first: string, text: string): string {
   const [title = ''] = first.split('\n', 1)
   const rest = text.slice(title.length).trim()
   return title.startsWith('#') && text.startsWith(`${title}\n`) && rest.startsWith('#') ? rest : text
-}
-
-async function writeMarkdown(path: string, { chapters, versions }: Parts): Promise<WrittenDocument> {
-  let text = joinedText(path, chapters)
-  const notes: StepNote[] = []
-  for (const version of versions) {
-    const { content, ...outcome } = await changeText({ text, version: markdownFor(path, version), wish: '' })
-    notes.push(...doubtsOn(path, outcome))
-    text = content
-  }
-  await writeWholeFile(path, text)
-  return { path, notes }
-}
-
-async function joinToWord(path: string, { chapters, versions }: Parts): Promise<WrittenDocument> {
-  await joinWordFiles(await Promise.all(chapters.map(chapter => wordFileOf(path, chapter))), path)
-  const notes: StepNote[] = []
-  for (const version of versions) {
-    const outcome = await changeWordFile({ file: path, version: await versionOf(path, version), wish: '' }, path)
-    notes.push(...doubtsOn(path, outcome))
-  }
-  return { path, notes }
 }
 
 /** A document of its own stands in the round's folder under its own name, in Word where the user has asked for that. */
@@ -118,8 +99,26 @@ export const markdownFor = (target: string, { path, text, isWord }: Chapter): st
   isWord ? withBars(text) : withLinksFrom(text, path, target)
 
 /** A text that only has the ending of a Word file is none. */
-export const wordFileOf = async (target: string, chapter: Chapter): Promise<string | Uint8Array> =>
-  chapter.path && (await isWordPackage(chapter.path)) ? chapter.path : renderDocxBuffer(markdownFor(target, chapter))
+export async function wordFileOf(target: string, chapter: Chapter): Promise<string | Uint8Array> {
+  if (chapter.before) return changedWordFiles(target, chapter, chapter.before)
+  return chapter.path && (await isWordPackage(chapter.path))
+    ? chapter.path
+    : renderDocxBuffer(markdownFor(target, chapter))
+}
+
+/** What somebody has gone over in a plain text. */
+async function changedWordFiles(target: string, chapter: Chapter, before: readonly Chapter[]): Promise<Uint8Array> {
+  const folder = await mkdtemp(join(tmpdir(), 'oltrane-joined-'))
+  try {
+    const file = join(folder, 'before.docx')
+    await joinWordFiles(await Promise.all(before.map(each => wordFileOf(target, each))), file)
+    const wish = { words: '', isWhole: true as const }
+    await changeWordFile({ file, version: { text: markdownFor(target, chapter) }, wish }, file)
+    return await readFile(file)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
 
 export async function versionOf(target: string, chapter: Chapter): Promise<{ file: string } | { text: string }> {
   const { path } = chapter

@@ -11,18 +11,20 @@
  */
 import { join } from 'node:path'
 import { errorText, truncate } from '../../../system/util'
-import { holdsAllOf } from '../../documents/revision/shared-lines'
+import { type ChangedFigures, changedFigures, lostIn } from '../../documents/revision/kept-chapters'
 import type { TeamContext } from '../context'
-import type { TeamRound } from '../round'
+import { type TeamRound, userWordsOf } from '../round'
 import { systemSays } from '../round-chat'
 import { changeDelivery, changesDocument } from './changed-delivery'
-import { type Beside, besideDocument, type Chapters, chaptersOf } from './chapters'
+import { type Beside, besideDocument, type DocumentNow, documentNow } from './chapters'
 import { copyTo, isTableAlone, type WrittenDocument, writeApart, writeDocument } from './document'
 import { previousFile } from './earlier-version'
 import { fileOf, uniqueFiles } from './file-names'
 import { besideSection, type FinalDelivery, failedVerdict, filesSection, type Verdict, withNotes } from './final-text'
 import { askToMerge, type Merged, review, unfinishedOf } from './manager-review'
-import { gatherWork, type Work } from './works'
+import { type Chapter, gatherWork, type Work } from './works'
+
+const MOST_NAMED = 3
 
 /** What a model can be trusted to write again in one answer. */
 const MERGED_CHARS = 12_000
@@ -44,22 +46,23 @@ export async function pmMergeFinal(context: TeamContext, round: TeamRound): Prom
   if (previous && round.assignments.some(changesDocument)) {
     return deliver(() => changePrevious(context, round, works, previous, beside))
   }
-  const parts = await chaptersOf(round, works)
-  if (parts.chapters.length === 0 && beside.apart.length + beside.others.length > 0) {
+  const document = await documentNow(round, works)
+  const { chapters } = document
+  Object.assign(beside, { material: document.material })
+  if (chapters.length === 0 && beside.apart.length + beside.others.length > 0) {
     return deliver(() => handOverFile(context, round, beside))
   }
-  if (!isShort(parts)) return deliver(() => joinChapters(context, round, parts, beside))
+  if (document.isWhole || !isShort(chapters)) return deliver(() => joinChapters(context, round, document, beside))
   // Whatever a model makes of nothing, it isn't the team's work.
   if (done.length === 0) {
     return deliver(async () => ({ verdict: failedVerdict('没有成员交出成果。', unfinishedOf(context, round)), beside }))
   }
-  const merged = await askToMerge(context, round, works, [...parts.chapters, ...beside.remarks])
-  return deliver(() => writeMerged(context, round, parts, merged, beside))
+  const merged = await askToMerge(context, round, works, [...chapters, ...beside.remarks], beside)
+  return deliver(() => writeMerged(context, round, document, merged, beside))
 }
 
-const isShort = ({ chapters, versions }: Chapters): boolean =>
-  versions.length === 0 &&
-  !isTableAlone({ chapters, versions }) &&
+const isShort = (chapters: readonly Chapter[]): boolean =>
+  !isTableAlone(chapters) &&
   chapters.every(({ isWord }) => !isWord) &&
   chapters.reduce((sum, { text }) => sum + text.length, 0) <= MERGED_CHARS
 
@@ -92,10 +95,10 @@ async function changePrevious(
   const { isChanged, undone, taken, notes } = document
   const left = { ...beside, others: others.filter(file => !taken.includes(file)) }
   if (isChanged) {
-    const texts = works.filter(({ assignment }) => changesDocument(assignment)).flatMap(({ documents }) => documents)
+    const earlier = round._earlierFile
     return {
       document,
-      verdict: await review(context, round, document, { texts, isChange: true, undone }),
+      verdict: await review(context, round, document, { beside: left, earlier, undone }),
       beside: left,
     }
   }
@@ -111,13 +114,16 @@ async function handOverFile(context: TeamContext, round: TeamRound, beside: Besi
   const [[text, ...apart], [file, ...others]] = [beside.apart, beside.others]
   const path = text ? await writeApart(round, text) : await copyTo(file!.path, join(round.outDir, file!.name))
   const left = text ? { ...beside, apart } : { ...beside, others }
-  const verdict = await review(context, round, { path }, { texts: text ? [text] : [] })
+  const verdict = await review(context, round, { path }, { beside: left })
   return { document: { path }, verdict, beside: left }
 }
 
-async function joinChapters(context: TeamContext, round: TeamRound, parts: Chapters, beside: Beside): Promise<Result> {
-  const { chapters, versions } = parts
-  const isAdopted = parts.isAdopted && chapters.length === 1
+async function joinChapters(
+  context: TeamContext,
+  round: TeamRound,
+  { chapters, isAdopted, undone }: DocumentNow,
+  beside: Beside,
+): Promise<Result> {
   if (isAdopted) {
     systemSays(
       context,
@@ -125,30 +131,36 @@ async function joinChapters(context: TeamContext, round: TeamRound, parts: Chapt
       '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',
     )
   }
-  const document = await writeDocument(context, round, parts)
-  const verdict = await review(context, round, document, { texts: [...chapters, ...versions], isAdopted })
-  return { document, verdict, beside }
+  const document = await writeDocument(context, round, chapters)
+  return { document, verdict: await review(context, round, document, { beside, isAdopted, undone }), beside }
 }
 
+/** A merge that lacks a chapter gives way to the members' own texts, which the manager then judges anew. */
 async function writeMerged(
   context: TeamContext,
   round: TeamRound,
-  parts: Chapters,
-  { text: merged, verdictOn }: Merged,
+  now: DocumentNow,
+  { text: merged, isMerged, verdictOn }: Merged,
   beside: Beside,
 ): Promise<Result> {
-  const texts = parts.chapters.map(({ text }) => text)
-  const isComplete = merged !== '' && holdsAllOf(texts, merged)
-  if (!isComplete && merged !== '' && texts.length > 1) {
-    systemSays(
-      context,
-      round,
-      '⚠️ 汇总模型输出疑似被截断（明显短于各成员全文），已自动用各成员产出全文兜底装配最终文件以保证内容完整；如需进一步润色可再让我复核。',
-    )
-  }
-  const whole = { chapters: [{ author: '', text: merged, isWord: false, pictures: 0 }], versions: [] }
   // Where everybody only reviews, the remarks are the document.
-  const own = texts.length > 0 ? parts : { chapters: beside.remarks, versions: [] }
-  const document = await writeDocument(context, round, isComplete ? whole : own)
-  return { document, verdict: verdictOn(document), beside }
+  const own = now.chapters.length > 0 ? now.chapters : beside.remarks
+  const texts = own.map(({ text }) => text)
+  const lost = merged ? lostIn(texts, merged) : []
+  if (merged && lost.length === 0) {
+    const document = await writeDocument(context, round, [{ author: '', text: merged, isWord: false, pictures: 0 }])
+    const said = userWordsOf(round)
+    const isWanted = ({ figures }: ChangedFigures) => figures.every(figure => said.includes(figure))
+    const figures = changedFigures(texts, merged).filter(each => !isWanted(each))
+    return { document, verdict: verdictOn(document, figures), beside }
+  }
+  if (!isMerged) {
+    const document = await writeDocument(context, round, own)
+    return { document, verdict: verdictOn(document), beside }
+  }
+  if (lost.length > 0) {
+    const names = lost.slice(0, MOST_NAMED).join('、')
+    systemSays(context, round, `⚠️ 合并稿里缺少「${names}」，最终文件改用各成员的原文，并重新复核。`)
+  }
+  return joinChapters(context, round, { ...now, chapters: own }, beside)
 }

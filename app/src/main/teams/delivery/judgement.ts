@@ -6,7 +6,8 @@ import { type AskModel, type Choice, choiceIn, clearChoice, givenFor, isBare, wo
 import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
 import { documentIn } from '../../documents/answered-text'
-import { holdsAllOf, isLineOf } from '../../documents/revision/shared-lines'
+import { lostIn } from '../../documents/revision/kept-chapters'
+import { isLineOf } from '../../documents/revision/shared-lines'
 
 const VERDICT: Choice<'delivered' | 'partial' | 'failed'> = {
   field: 'verdict|结论|复核结论|result|status',
@@ -23,10 +24,6 @@ const VERDICT: Choice<'delivered' | 'partial' | 'failed'> = {
 /** Words that may speak against a result. Whether they do, only who has written them can say. */
 const MAY_OBJECT =
   /[未没不无缺漏少错误差除]|需|应|建议|问题|\b(?:not?|but|miss\w*|lack\w*|incomplete|fail\w*|should|needs?|issues?|errors?|wrong)\b/i
-
-/** What a review that calls all delivered can't say as well. */
-const MISSES =
-  /(?:[尚还]未|没有?|未能?)(?:写|编写|完成|交|提供|包含|达到|达标|通过)|(?<![无不没未补有在或])缺(?!陷|勤)|不(?:完整|达标|合格|一致)|\b(?:is|are) missing\b|\bincomplete\b|\bnot (?:yet )?(?:done|complete|included|written|finished|delivered)\b/i
 
 export interface Judgement {
   /** Nothing where nothing speaks against the result. */
@@ -54,8 +51,7 @@ export async function judgementIn(
     summary: remark ? `${summary}\n（${remark}）` : summary,
   })
   const isOpen = textsIn(review.openItems).length > 0
-  const isMeant = (verdict: string, said: string) =>
-    verdict !== 'delivered' || (isBare(said, VERDICT.words) && !isOpen && !MISSES.test(summary))
+  const isMeant = (verdict: string, said: string) => verdict !== 'delivered' || (isBare(said, VERDICT.words) && !isOpen)
   if (isCut || isBroken) {
     const given = givenFor(review, VERDICT)
     const verdict = choiceIn(given, VERDICT.words)
@@ -82,27 +78,29 @@ function reviewIn(reply: string): { fields: JsonObject | null; isCut: boolean } 
 }
 
 interface MergeReply {
-  /** Empty where the reply has no document with all of what was to be merged. */
+  /** Empty where the reply has none, or not all of it. */
   document: string
+  /** It has begun one at least. What it says of that holds for nothing else. */
+  isMerged: boolean
   /** What it says of the result. */
   review: string
 }
 
-/** The members' own texts are safer than an answer in plain words. What that says beside them is its review. */
+/** Without what a manager says around the document that it has merged of the members' `texts`. */
 export function mergedIn(reply: string, texts: readonly string[]): MergeReply {
+  const isOwn = (line: string) => /\p{L}/u.test(line) && texts.some(text => isLineOf(text, line))
   const { fields } = reviewIn(reply)
   if (fields) {
     const written = inWords(fields.mergedDoc)
-    const document = documentIn(written).trim()
     // A member's last line may be a courtesy.
-    return { document: holdsAllOf(texts, document) ? document : written, review: reply }
+    const isCourteous = isOwn(written.trim().split('\n').at(-1)!)
+    const isMerged = /["“]mergedDoc["”]\s*[:：]\s*["“]\s*[^"”\s]/.test(reply)
+    return { document: isCourteous ? written : documentIn(written).trim(), isMerged, review: reply }
   }
-  const isMerged = !MEMBER_OF_REVIEW.test(reply) && holdsAllOf(texts, reply)
-  const isOwn = (line: string) => texts.some(text => isLineOf(text, line))
-  const said = isMerged
-    ? documentIn(reply)
-        .split('\n')
-        .filter(line => !isOwn(line))
-    : [reply]
-  return { document: '', review: said.join('\n').trim() }
+  if (MEMBER_OF_REVIEW.test(reply) || lostIn(texts, reply).length > 0)
+    return { document: '', isMerged: false, review: reply }
+  const lines = reply.split('\n')
+  const [start, end] = [lines.findIndex(isOwn), lines.findLastIndex(isOwn) + 1]
+  const said = [...lines.slice(0, start), ...lines.slice(end)]
+  return { document: lines.slice(start, end).join('\n'), isMerged: true, review: said.join('\n').trim() }
 }

@@ -1,7 +1,8 @@
 /** What the project manager says of a round's result, and the one document that it makes of short texts. */
 import { basename } from 'node:path'
 import { textsIn, withoutThoughts } from '../../../system/model-replies'
-import { errorText, truncate } from '../../../system/util'
+import { errorText } from '../../../system/util'
+import type { ChangedFigures } from '../../documents/revision/kept-chapters'
 import { noteText } from '../../tasks/step-notes'
 import { askBack } from '../calls/asking-back'
 import { CallFailure, pmTask } from '../calls/pm-call'
@@ -9,22 +10,22 @@ import type { TeamContext } from '../context'
 import { finalReviewRequest, type MemberResult, mergeRequest } from '../prompts/delivery'
 import { memberName, type TeamRound } from '../round'
 import { appendMemory, teamOf } from '../round-home'
+import type { Beside } from './chapters'
 import type { WrittenDocument } from './document'
 import { wantsDocx } from './file-names'
 import { reviewText, type Verdict, withNotes } from './final-text'
 import { type Judgement, judgementIn, mergedIn, NOT_JUDGED } from './judgement'
 import { missingWork, onlyAsText } from './missing-work'
+import { shownBeside, shownDocument } from './shown-document'
 import type { Chapter, Work } from './works'
 
-const REVIEWED_CHARS = 30_000
-
 interface Reviewed {
-  /** What the project manager reads of it. */
-  texts: readonly Chapter[]
+  /** What is delivered besides it. */
+  beside: Beside
   /** A member has put it together. */
   isAdopted?: boolean
-  /** They are what has gone into an earlier document. */
-  isChange?: boolean
+  /** The document from before, where this one is that with changes in it. */
+  earlier?: string
   /** What is known to be missing, beside members that haven't finished. */
   undone?: readonly string[]
 }
@@ -34,17 +35,17 @@ export async function review(
   context: TeamContext,
   round: TeamRound,
   document: WrittenDocument,
-  { texts, isAdopted = false, isChange = false, undone = [] }: Reviewed,
+  { beside, isAdopted = false, earlier = '', undone = [] }: Reviewed,
 ): Promise<Verdict> {
-  const share = Math.floor(REVIEWED_CHARS / Math.max(1, texts.length))
   const notes = document.notes ?? []
   const body = finalReviewRequest({
     goal: round.userText,
     path: document.path,
-    text: texts.map(({ text }) => truncate(text, share)).join('\n\n'),
+    text: await shownDocument(document.path, earlier),
+    beside: shownBeside(beside),
     unfinished: [...unfinishedOf(context, round), ...undone, ...notes.map(noteText)],
     isAdopted,
-    isChange,
+    isChange: earlier !== '',
   })
   const judgement = await judged(context, round, body)
   if (!isAdopted) appendMemory(context, round, textsIn(judgement.fields?.memory))
@@ -76,7 +77,10 @@ async function judged(context: TeamContext, round: TeamRound, body: string): Pro
 export interface Merged {
   /** Empty where the manager has written none. */
   text: string
-  verdictOn(document: WrittenDocument): Verdict
+  /** What it says holds for a merge, be it whole or not. Else it has judged the members' own texts. */
+  isMerged: boolean
+  /** `figures` are those that it has changed, though nobody has asked for that. */
+  verdictOn(document: WrittenDocument, figures?: readonly ChangedFigures[]): Verdict
 }
 
 /** Fails when the call does. */
@@ -85,6 +89,7 @@ export async function askToMerge(
   round: TeamRound,
   works: readonly Work[],
   texts: readonly Chapter[],
+  beside: Beside,
 ): Promise<Merged> {
   const { text: answer } = await pmTask(context, round, {
     purpose: '汇总复核',
@@ -93,10 +98,15 @@ export async function askToMerge(
       goal: round.userText,
       wantsWord: wantsDocx(round.userText),
       results: works.flatMap(work => resultOf(work, texts)),
+      beside: shownBeside({ ...beside, remarks: [] }),
       unfinished: unfinishedOf(context, round),
     }),
   })
-  const { document: text, review: said } = mergedIn(
+  const {
+    document: text,
+    isMerged,
+    review: said,
+  } = mergedIn(
     withoutThoughts(answer),
     texts.map(chapter => chapter.text),
   )
@@ -104,21 +114,22 @@ export async function askToMerge(
   appendMemory(context, round, textsIn(judgement.fields?.memory))
   return {
     text,
-    verdictOn: document =>
+    isMerged,
+    verdictOn: (document, figures = []) =>
       reviewText({
         judgement,
         path: document.path,
         unfinished: [...failedIn(context, round), ...lackingIn(document)],
+        figures,
       }),
   }
 }
 
+/** Whose work isn't to be merged has nothing here. */
 function resultOf({ author: name, assignment, documents }: Work, texts: readonly Chapter[]): MemberResult[] {
   const own = documents.filter(document => texts.includes(document))
-  // A contract is for the members. Its author may have written a chapter too.
-  if (assignment.contract && own.length === 0) return []
   const text = own.map(({ path, text }) => (path ? `【文件《${basename(path)}》全文】\n${text}` : text)).join('\n')
-  return [{ name, assignment, text: text || assignment.resultText.trim() }]
+  return text ? [{ name, assignment, text }] : []
 }
 
 /** Also whoever was stopped. Of the result that is no fault: the user has wanted it. */

@@ -1,7 +1,7 @@
 /** From a team's files to their texts, and back. */
 import { extname } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
-import { readDocumentText } from '../../documents/document-text'
+import { readDocumentText, readWordHeadings } from '../../documents/document-text'
 import { isRealDocx, isZipPackage } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { readDocText, readDocxText } from '../../documents/word-text'
@@ -19,6 +19,16 @@ export async function readArtifactText(path: string, { anyEnding = false } = {})
   } catch {
     return ''
   }
+}
+
+/** With its headings marked as in Markdown. */
+export async function headedText({ path, text }: { path?: string; text: string }): Promise<string> {
+  const isWord = path !== undefined && (await isWordPackage(path))
+  const titles = new Set(isWord ? await readWordHeadings(path).catch(() => []) : [])
+  return text
+    .split('\n')
+    .map(line => (titles.has(line) ? `# ${line}` : line))
+    .join('\n')
 }
 
 /** Whatever version its ending speaks of. */

@@ -9,7 +9,7 @@ import { lines, listSection } from '../prompts/lines'
 import type { TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { changeDelivery } from './changed-delivery'
-import { chaptersOf } from './chapters'
+import { documentNow } from './chapters'
 import { writeDocument } from './document'
 import { previousFile } from './earlier-version'
 import { fileOf, isNobodysWork } from './file-names'
@@ -28,9 +28,9 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
     }),
   )
   const works = await gatherWork(context, round, assignments)
-  const { chapters, versions } = await chaptersOf(round, works)
+  const { chapters, undone } = await documentNow(round, works)
   const unnamed = await unnamedChapters(round)
-  const sources = [...chapters, ...versions, ...unnamed]
+  const sources = [...chapters, ...unnamed]
   const files = sources.flatMap(({ path }) => (path ? fileOf(path) : []))
   if (sources.length === 0) {
     say(`🛟 最终汇总未由模型完成（${reason}），且本轮目录里没有可合并的 docx 成果，无法生成整体文档。`)
@@ -45,8 +45,8 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
     const isFallback = true
     const { path, isTextOnly } = previous
       ? await changeDelivery(context, round, works, previous, { isFallback })
-      : await writeDocument(context, round, { chapters: [...chapters, ...unnamed], versions }, { isFallback })
-    const unfinished = unfinishedOf(context, round)
+      : await writeDocument(context, round, sources, { isFallback })
+    const unfinished = [...unfinishedOf(context, round), ...(previous ? [] : undone)]
     const merged = await mergedText(reason, path, sources, isTextOnly === true)
     const text = merged + listSection('待跟进事项：', unfinished)
     say(text)

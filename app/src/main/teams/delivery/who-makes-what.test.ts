@@ -328,8 +328,8 @@ test('a kill while a change is being reviewed brings it in once', async () => {
   })
   await team.say('在第二章后面加一章安全管理，单价改为 4600')
   await team.hasAsked('review', 2)
-  // It sees what has changed, and must not miss the rest.
-  expect(team.askedOf('review').at(-1)!.text).toMatch(/其余内容都在.*\n(?:.*\n)*.*每周一召开安全例会/)
+  // It sees the document as it is now.
+  expect(team.askedOf('review').at(-1)!.text).toMatch(/汛期水位每天观测两次[\s\S]*每周一召开安全例会[\s\S]*4600/)
   await team.restart()
   team.answers.review = json({ verdict: 'delivered' })
   await team.say('继续')

@@ -127,19 +127,51 @@ test.each<[string, Record<string, Answer>, number, number]>([
   if (what.includes('reviewer')) expect(team.chat()).toContain('丁 的审核意见：\n第二章缺少图例说明')
 })
 
-test.each([
-  ['a letter that is written from collected facts comes to these', '## 展会数据\n\n去年到场4350人。', true],
+const NOTES = '# 调研依据\n\n预约电话占线，候诊约 25 分钟。\n\n# 假设\n\n预算总额 30 万元。'
+const TEXT =
+  '# 满意度方案\n\n分时预约，候诊超过 20 分钟要告知。\n\n# 预算\n\n预约系统 5 万元，培训 4 万元，合计 9 万元。'
+const REVISED = TEXT.replace('5 万元，培训 4 万元，合计 9', '5 万元，培训 3 万元，合计 8').replace('# 预算', '# 预算表')
+const LETTER = '# 邀请函\n\n尊敬的客户：\n\n诚邀您光临 B12 展位。'
+
+const whole = { makes: 'whole' }
+const chapter = { makes: 'chapter' }
+
+test.each<[what: string, plan: Answer, texts: string[], wanted: string, told: string]>([
   [
-    'a text that somebody has gone over takes the place of the first one',
-    '# 邀请函\n\n尊敬的客户朋友：\n\n邀请您参观B12展位。\n\n海港工具公司',
-    false,
+    'a revised text, and neither its draft nor the notes behind that',
+    planOf('甲 乙<甲 丙<乙', {}, { 甲: chapter, 乙: whole, 丙: whole }),
+    [NOTES, TEXT, REVISED],
+    REVISED,
+    '以下文件是写作依据，没有写进最终文档：甲.md',
   ],
-])('%s', async (_what, first, isOther) => {
-  const letter = '# 展会邀请函\n\n尊敬的客户：\n\n诚邀您光临B12展位。\n\n海港工具'
-  const plan = planOf('甲 乙<甲', {}, { 乙: { task: '写邀请函', makes: 'whole', deliverables: ['邀请函.md'] } })
-  const team = await teamAtWork({ plan, 甲: saves('甲.md', first), 乙: saves('邀请函.md', letter) })
-  const { finalFile } = await team.run('写一封展会邀请函')
-  expect(readFileSync(finalFile!, 'utf8').trim()).toBe(isOther ? `${first}\n\n${letter}` : letter)
+  [
+    'a letter that is written from collected facts',
+    planOf('甲 乙<甲', {}, { 乙: whole }),
+    [NOTES, LETTER],
+    LETTER,
+    '没有写进最终文档：甲.md',
+  ],
+  [
+    'the chapters, where who was to put them together has written only half',
+    planOf('甲 乙 丙<甲乙', {}, { 丙: whole }),
+    [markdown('甲', 5), markdown('乙', 9), markdown('甲', 5) + markdown('乙', 3)],
+    markdown('甲', 5) + '\n' + markdown('乙', 9),
+    '丙 的整份文档没有写完，最终文档用的是各成员的原稿',
+  ],
+  [
+    'what was put together, and the user hears which chapter it lacks',
+    planOf('甲 乙 丙<甲乙', {}, { 丙: whole }),
+    [NOTES, markdown('乙', 9), markdown('乙', 9)],
+    markdown('乙', 9),
+    '甲 的成果没有写进最终文档，原稿在：',
+  ],
+])('what the plan calls whole is the document: %s', async (_what, plan, texts, wanted, told) => {
+  const answers = Object.fromEntries(texts.map((text, at) => ['甲乙丙'[at]!, saves(`${'甲乙丙'[at]}.md`, text)]))
+  const team = await teamAtWork({ plan, ...answers })
+  const { finalFile } = await team.run('写一份材料')
+  expect(readFileSync(finalFile!, 'utf8').trim()).toBe(wanted.trim())
+  expect(team.chat()).toContain(told)
+  expect(team.askedOf('review')[0]!.text).toContain(wanted.trim())
 })
 
 test.each(['甲 乙 丙', '甲 乙<甲 丙<甲乙'])(

@@ -17,6 +17,8 @@ export interface Chapter {
   text: string
   isWord: boolean
   pictures: number
+  /** The Word files that a plain text goes over. It keeps their looks and their pictures. */
+  before?: readonly Chapter[]
 }
 
 /** One assignment's. */

@@ -56,13 +56,16 @@ interface Merge {
   goal: string
   wantsWord: boolean
   results: readonly MemberResult[]
+  /** What stays a file of its own. */
+  beside: string
   unfinished: readonly string[]
 }
 
-export const mergeRequest = ({ teamName, goal, wantsWord, results, unfinished }: Merge): string =>
+export const mergeRequest = ({ teamName, goal, wantsWord, results, beside, unfinished }: Merge): string =>
   lines(
     `你是多Agent群团队「${teamName}」的汇总复核人。请把各主业务Agent的成果合并成恰好一份最终文档，并对照用户目标复核。`,
-    '【汇总规则】按计划顺序把各成员的成果完整并入一份文档，去重、补缺；各成员写下的内容一句都不能少，否则软件会改用各成员的原文。',
+    '【汇总规则】按计划顺序把各成员的成果完整并入一份文档，去重、补缺；一章都不能少，否则软件会改用各成员的原文。' +
+      '数字照抄原稿；用户中途更正过的，全文都改成更正后的。',
     '【质量检查（必须逐条核对）】①每份成果是否满足其交付物要求；②是否在其范围之内、没有违反禁止项；③有无跑偏、张冠李戴或擅自扩大范围。' +
       '发现的问题必须在合并文档里改正，绝不照抄。',
     '【审核工程师意见处理（省算力·重要）】如果审核/验收工程师的成果里已标出【原则性问题】（用户明确要求的目标没有达成），你不必再复核一遍，' +
@@ -70,6 +73,7 @@ export const mergeRequest = ({ teamName, goal, wantsWord, results, unfinished }:
     `【最终交付格式（重要）】${wantsWord ? wordFormat() : MARKDOWN_FORMAT}`,
     `【用户总体目标】${goal}`,
     `【各主业务Agent成果（含各自任务/交付物/范围/禁止项，以及产出文件全文）】\n${memberBlocks(results)}`,
+    labelled('【另有单独的文件，已交给用户，不要并入】\n', beside),
     unfinishedLine(unfinished),
     `返回 JSON 形如：${JSON.stringify({
       mergedDoc: '完整的最终文档（Markdown，不要代码围栏）',
@@ -84,23 +88,24 @@ interface Review {
   goal: string
   path: string
   text: string
+  /** What is delivered besides it. */
+  beside: string
   unfinished: readonly string[]
   /** A member has put the document together, so there is nothing to learn about merging. */
   isAdopted: boolean
-  /** The text is what this round has changed in an earlier document. */
+  /** This round has changed an earlier document. */
   isChange: boolean
 }
 
-const WHOLE_TEXT = '最终文档正文（篇幅较长时为各章开头，完整内容以文件为准）'
-const CHANGED_TEXT = '本轮写入最终文档的改动（文档的其余内容都在，与上一版相同，不算缺失）'
-
-export const finalReviewRequest = ({ goal, path, text, unfinished, isAdopted, isChange }: Review): string =>
+export const finalReviewRequest = (review: Review): string =>
   lines(
-    '各主业务Agent的成果已按计划顺序完整合并，最终文档已经产出。你只做【最终复核】，不合并、不编辑、不重新生成任何内容。',
-    `【用户总体目标】${goal}`,
-    `【最终文档文件】${path}`,
-    `【${isChange ? CHANGED_TEXT : WHOLE_TEXT}】\n${text || '（无法读取正文，按文件名判断）'}`,
-    unfinishedLine(unfinished),
-    `返回 JSON 形如：${JSON.stringify({ ...VERDICT_SHAPE, ...(isAdopted ? {} : LESSONS_SHAPE) })}`,
+    '各主业务Agent的成果已写进最终文档，下面就是交给用户的内容。你只做【最终复核】，不合并、不编辑、不重新生成任何内容。',
+    `【用户总体目标】${review.goal}`,
+    `【最终文档文件】${review.path}`,
+    review.isChange && '【本轮性质】用户要修改的文档已经改好，没有改动的内容与上一版相同。',
+    `【最终文档正文（篇幅较长时为改动的地方或各章开头，完整内容以文件为准）】\n${review.text || '（无法读取正文，按文件名判断）'}`,
+    labelled('【与最终文档一起交付的内容】\n', review.beside),
+    unfinishedLine(review.unfinished),
+    `返回 JSON 形如：${JSON.stringify({ ...VERDICT_SHAPE, ...(review.isAdopted ? {} : LESSONS_SHAPE) })}`,
     `要求：只复核，不改动文档；${HONEST_VERDICT}。`,
   )

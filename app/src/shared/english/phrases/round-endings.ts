@@ -44,6 +44,26 @@ export const roundEndings: MessageForms = {
     ['最终交付资料：{name}', 'Final file: {1}'],
     ['🔎 {name} 的审核意见：', '🔎 Remarks of {1}:'],
     ['以下文件未并入整体文档，请单独查看：{names}', 'These files are not part of the document: {1}'],
+    [
+      '以下文件是写作依据，没有写进最终文档：{names}',
+      'The document was written from these files, and does not contain them: {1}',
+    ],
+    [
+      '{n}. {name} 的整份文档没有写完，最终文档用的是各成员的原稿',
+      "{1}. {2} hasn't finished the whole document, so the final file is made of the members' own texts",
+    ],
+    [
+      '{n}. {name} 的成果没有写进最终文档，原稿在：{rest}',
+      "{1}. What {2} has written isn't in the final file. It is in {3}",
+    ],
+    [
+      '{n}. {name} 的{names}没有写进最终文档，原稿在：{rest}',
+      "{1}. Of {2}'s work, the final file lacks {3}. It is in {4}",
+    ],
+    [
+      '⚠️ 合并稿的这些数字与成员原稿不同，请核对：',
+      "⚠️ These figures differ from the members' own texts. Please check them:",
+    ],
     ['{n}. {name} 没有交出文件：{names}', "{1}. {2} hasn't delivered these files: {3}"],
     ['{n}. {name} 的成果没有改动交付文件', '{1}. What {2} has made changes nothing in the final file'],
     [
@@ -148,6 +168,11 @@ export const roundEndings: MessageForms = {
       '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',
       '📄 A member has already put the final document together. It is delivered as it is, and the project manager only reviews it.',
     ],
+    [
+      '⚠️ 合并稿里缺少「{names}」，最终文件改用各成员的原文，并重新复核。',
+      "⚠️ The merged text lacks {1}, so the final file is made of the members' own texts and reviewed anew.",
+    ],
+    // In chats that an earlier version has stored.
     [
       '⚠️ 汇总模型输出疑似被截断（明显短于各成员全文），已自动用各成员产出全文兜底装配最终文件以保证内容完整；如需进一步润色可再让我复核。',
       "⚠️ The merged text seems cut off: it is much shorter than the members' own. So that nothing is lost, the final file is made of their full texts. Ask me to review it again if it needs polishing.",
