@@ -1,6 +1,6 @@
 /** What management groups are in the middle of. A restart forgets it. */
-import type { ManagerTeamConfirm } from '../../shared/teams/managers'
-import type { Sender } from './round'
+import type { DeliveredFile, ManagerTeamConfirm } from '../../shared/teams/managers'
+import type { Sender, TeamFile } from './round'
 
 /** What a sub-goal is about: something new, what its team has delivered last, or what that works on now. */
 export type Basis = 'new' | 'last' | 'running'
@@ -10,6 +10,8 @@ export interface ManagerDispatch {
   teamName: string
   task: string
   basis: Basis
+  /** Those of other teams that it needs. */
+  files: TeamFile[]
 }
 
 export interface ManagerPendingPlan {
@@ -19,6 +21,8 @@ export interface ManagerPendingPlan {
   dispatches: ManagerDispatch[]
   /** Parts for teams that the group doesn't have. Nobody does them. */
   undone: UndonePart[]
+  /** The goal wants one document of all its parts. */
+  isOneFile: boolean
   historyId: string
   sender?: Sender
   /** The project that was open when it was given. Its teams work there, whatever the user has open by then. */
@@ -41,6 +45,9 @@ export interface ManagerDispatchRound {
   reportedCount: number
   /** Names of the teams that have refused their sub-goal, or not ended it well. */
   unfinished: string[]
+  /** What they have delivered. */
+  files: DeliveredFile[]
+  isOneFile: boolean
   /** Some of them were never asked. */
   hasRefusals?: boolean
   /** More teams may follow, so it can't be over yet. */

@@ -1,6 +1,12 @@
 /** Management groups: a manager above the project managers of several teams. */
 import type { AwaitedKind, NotifyInput, NotifySetting, PmInput, TeamPmConfig } from '.'
 
+export interface DeliveredFile {
+  teamId: string
+  teamName: string
+  path: string
+}
+
 export interface ManagerHistoryEntry {
   id: string
   userText: string
@@ -9,6 +15,10 @@ export interface ManagerHistoryEntry {
   /** How many of these have ended, and who is known not to have done its part. */
   reportedCount?: number
   unfinished?: string[]
+  /** What they have delivered. */
+  files?: DeliveredFile[]
+  /** The goal wants one document of all its parts. */
+  isOneFile?: boolean
   plan: string
   at: number
 }

@@ -369,6 +369,55 @@ test.each([
   expect(chat()).toContain(sentence)
 })
 
+test('a goal that wants one file ends with those of its teams, and one of them joins these by their paths', async () => {
+  const parts = [...'一二'].map(name => ({ teamId: name, task: `做<b>${name}` }))
+  const replies = [
+    json({ mode: 'direct', dispatches: parts, oneFile: true }),
+    json({ mode: 'direct', dispatches: [{ teamId: '一', task: '接上另一份', basis: 'last', files: [1, 2] }] }),
+  ]
+  const { send, endsAs, chat, teams, teamIds, askedOf, answers } = await group(
+    {
+      manager: ({ turn }) => replies[turn]!,
+      甲: ({ text }) => saves('甲.md', text.includes('做<b>二') ? '第二章\n演练三道题' : '第一章\n处理六步'),
+      classify: json({ type: 'modify', assignment: { memberId: '甲', task: '接上另一份', changes: [] } }),
+    },
+    { autoConfirmPlan: true },
+  )
+  send('写一份指南，交一份文件')
+  await endsAs('done')
+  const [first, second] = teamIds.slice(0, 2).map(id => teams.get(id).history[0]!.finalFile!)
+  expect(chat()).toContain('各部分都已写好，但还没有合成一份文件')
+  expect(chat().split('\n').slice(-3)).toEqual([
+    ...[`📄 「一」：${first}`, `📄 「二」：${second}`].toSorted(
+      (one, other) => chat().indexOf(one) - chat().indexOf(other),
+    ),
+    '以上 2 份文件是分开的。要合并成一份，请在这里回复「合并成一份」。',
+  ])
+  answers.甲 = saves('甲.md', '第二章\n演练三道题')
+  send('合并成一份')
+  await expect.poll(() => teams.get(teamIds[0]!).history.length).toBe(2)
+  expect(askedOf('manager')[1]!.text).toMatch(/【各群已交付的文件】\n1\. 「一」交付的「.+\n2\. 「二」交付的「/)
+  expect(askedOf('甲')[2]!.text).toContain(`臆造内容）】${second}\n`)
+  expect(readFileSync(first!, 'utf8')).toMatch(/处理六步[\s\S]*演练三道题/)
+})
+
+test.each([
+  ['按周报的格式写，直接开始', undefined, 2],
+  ['按周报的格式写', undefined, 0],
+  ['按周报的格式写，干起来', true, 2],
+])('an answer to a split, "%s", is worked into it, and hands it out if it bids to: %s', async (words, begin, count) => {
+  const split = { mode: 'decompose', dispatches: [...'一二'].map(name => ({ teamId: name, task: `做<b>${name}` })) }
+  const { send, splitWaits, cards, askedOf, get } = await group({
+    manager: ({ turn }) => json({ ...split, ...(turn > 0 && { begin }) }),
+  })
+  send()
+  await splitWaits()
+  send(words)
+  await expect.poll(() => askedOf('manager').length).toBe(2)
+  await (count > 0 ? cards(count) : splitWaits())
+  expect(get().pendingPlan).toBe(count === 0)
+})
+
 test('each part of a goal reaches a team or is named, and a second goal waits for the first', async () => {
   const { ask, send, endsAs, cards, chat, get, answers, askedOf, teams, teamIds } = await group({
     manager: json({

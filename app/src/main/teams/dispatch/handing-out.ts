@@ -15,7 +15,7 @@ import { findTeam } from '../team-store'
 type Dispatched = ManagerDispatch & ({ ok: true } | { error: string })
 
 export async function handOut(context: TeamContext, groupId: string, split: ManagerPendingPlan) {
-  const { plan, dispatches, undone, historyId } = split
+  const { plan, dispatches, undone, historyId, isOneFile } = split
   const round: ManagerDispatchRound = {
     groupId,
     historyId,
@@ -23,6 +23,8 @@ export async function handOut(context: TeamContext, groupId: string, split: Mana
     teamCount: dispatches.length,
     reportedCount: 0,
     unfinished: undone.map(({ teamName }) => teamName),
+    files: [],
+    isOneFile,
     isDispatching: true,
   }
   context.managerRounds.add(round)
@@ -62,7 +64,12 @@ function tellDispatched(
     return
   }
   manager('system', `已派发 ${dispatchedCount} 个多Agent群，各群完成后会在此反馈进展和交付文件。`)
-  changeEntry(context, groupId, historyId, { plan, dispatchedCount, unfinished: [...round.unfinished] })
+  changeEntry(context, groupId, historyId, {
+    plan,
+    dispatchedCount,
+    unfinished: [...round.unfinished],
+    isOneFile: round.isOneFile,
+  })
   round.teamCount = dispatchedCount
   round.hasRefusals = undone.length + dispatched.length > dispatchedCount
   round.isDispatching = false
@@ -90,7 +97,7 @@ async function handOver(
   dispatch: ManagerDispatch,
   round: ManagerDispatchRound,
 ): Promise<void> {
-  const { teamId, task, basis } = dispatch
+  const { teamId, task, basis, files } = dispatch
   const { groupId, awaited } = round
   const team = findTeam(context, teamId)
   if (!team) throw new Error('该多Agent群不存在')
@@ -98,6 +105,7 @@ async function handOver(
     if (round.isStopped) throw new Error('目标已停止')
     await submit(context, teamId, {
       text: task,
+      attachments: files,
       skipPreReview: true,
       forceNew: basis === 'new',
       sender: split.sender,

@@ -56,9 +56,9 @@ const answerSplit: Step = (context, groupId, heard) => {
   }
   speakers(context, groupId, heard).hear()
   const next =
-    confirmation === undefined
-      ? sendSplitBack(context, groupId, said, { asksAgain: true, sender })
-      : acceptSplit(context, groupId, confirmation, confirmation ? sender : undefined)
+    confirmation === ''
+      ? acceptSplit(context, groupId)
+      : sendSplitBack(context, groupId, said, { asksAgain: true, isOrder: confirmation !== undefined, sender })
   // Its failure is in the chat.
   next.catch(() => {})
   return true

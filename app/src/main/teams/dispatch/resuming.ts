@@ -21,7 +21,7 @@ export function awaitAgain(context: TeamContext, groupId: string, resumed: reado
   const [last] = requireManager(context, groupId).history
   const own = resumed.filter(({ _groupId }) => _groupId === groupId)
   if (last?.status !== 'running') return
-  const { dispatchedCount, reportedCount = 0, unfinished = [] } = last
+  const { dispatchedCount, reportedCount = 0, unfinished = [], files = [], isOneFile = false } = last
   if (own.length + reportedCount !== dispatchedCount) return
   context.managerRounds.add({
     groupId,
@@ -30,6 +30,8 @@ export function awaitAgain(context: TeamContext, groupId: string, resumed: reado
     teamCount: dispatchedCount,
     reportedCount,
     unfinished: [...unfinished],
+    files: [...files],
+    isOneFile,
     isDispatching: false,
   })
 }

@@ -28,8 +28,9 @@ type Goal = Pick<ManagerPendingPlan, 'text' | 'historyId' | 'sender' | 'projectD
 interface Wishes {
   /** What the user has said to the split before. */
   feedback?: string
-  /** Whether the user sees the next one too. */
+  /** Whether the user sees the next one too, unless what he has said is also an order to begin. */
   asksAgain?: boolean
+  isOrder?: boolean
   /** What stays as it is if that was a mere question, or said by somebody else of something else. */
   waiting?: ManagerPendingPlan
   isFromAnother?: boolean
@@ -38,7 +39,8 @@ interface Wishes {
 }
 
 export async function split(context: TeamContext, groupId: string, goal: Goal, wishes: Wishes = {}) {
-  const { feedback = '', asksAgain = feedback === '', waiting, isFromAnother: isOthers = false, work } = wishes
+  const { feedback = '', asksAgain = feedback === '', isOrder = false, waiting, work } = wishes
+  const { isFromAnother: isOthers = false } = wishes
   // As they are now: one that is deleted during the analysis fails its dispatch, and isn't passed over in silence.
   const { teams } = context
   const { manager } = voicesOf(context, groupId)
@@ -73,10 +75,15 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
       dropEntry(context, groupId, goal.historyId)
       return { status: 'answered' as const }
     }
-    const { mode, plan, dispatches: items } = analysis
+    const { mode, plan, dispatches: items, isOneFile, begins = isOrder ? 'yes' : 'no' } = analysis
     manager('plan', `【目标拆解】${plan || '（无）'}`, { generated: 'model' })
-    const made = { ...goal, plan, ...normalizeManagerDispatches(teams, requireManager(context, groupId), items) }
-    const isToConfirm = mode !== 'direct' && asksAgain && made.dispatches.length > 1
+    const made = {
+      ...goal,
+      plan,
+      isOneFile,
+      ...normalizeManagerDispatches(teams, requireManager(context, groupId), items),
+    }
+    const isToConfirm = mode !== 'direct' && asksAgain && begins === 'no' && made.dispatches.length > 1
     return isToConfirm ? propose(context, groupId, made) : await handOutAtOnce(context, groupId, made)
   } catch (error) {
     context.log(`管理者处理异常: ${errorText(error)}`)
@@ -138,13 +145,10 @@ function basisInWords(
     : `📌 「${teamName}」：另写新文件，上次的成果「${name}」保持不变；要在它的基础上修改，请写明文件名再发送一次。`
 }
 
-export function acceptSplit(context: TeamContext, groupId: string, added = '', sender?: Sender) {
+export function acceptSplit(context: TeamContext, groupId: string) {
   const pending = takePending(context, groupId)
   voicesOf(context, groupId).manager('ack', '收到确认，立即按方案派发到各多Agent群项目经理。', { zeroToken: true })
-  const dispatches = pending.dispatches.map(each =>
-    added ? { ...each, task: `${each.task}\n【用户补充】${added}` } : each,
-  )
-  return handOut(context, groupId, { ...pending, dispatches, sender: pending.sender ?? sender })
+  return handOut(context, groupId, pending)
 }
 
 /** Once somebody outside has had a say in a goal, it reaches no more of the computer's files than theirs would. */
@@ -152,7 +156,7 @@ export function sendSplitBack(
   context: TeamContext,
   groupId: string,
   feedback: string,
-  { asksAgain = false, sender }: { asksAgain?: boolean; sender?: Sender } = {},
+  { sender, ...asked }: Pick<Wishes, 'asksAgain' | 'isOrder'> & { sender?: Sender } = {},
 ) {
   const pending = takePending(context, groupId)
   const isOthers = isFromAnother(pending, { sender })
@@ -163,5 +167,11 @@ export function sendSplitBack(
       : '收到修改意见，我重新拆解后派发。'
   voicesOf(context, groupId).manager('ack', receipt, { zeroToken: true })
   const goal = { ...pending, sender: pending.sender ?? sender }
-  return split(context, groupId, goal, { feedback, asksAgain, waiting: pending, isFromAnother: isOthers })
+  return split(context, groupId, goal, {
+    feedback,
+    asksAgain: false,
+    ...asked,
+    waiting: pending,
+    isFromAnother: isOthers,
+  })
 }

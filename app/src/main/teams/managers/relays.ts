@@ -3,8 +3,10 @@ import { type AwaitedKind, MANAGER_CHAT } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
+import { fileOf } from '../delivery/file-names'
 import type { ManagerDispatchRound } from '../manager-state'
-import type { TeamRound } from '../round'
+import { lines } from '../prompts/lines'
+import type { TeamFile, TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import { quotedNames, voicesOf } from './chat'
 import { changeEntry, emitManagerState } from './records'
@@ -21,6 +23,7 @@ export function relayTeamAwaitingToManager(
   round: TeamRound,
   kind: AwaitedKind,
   whole: string,
+  files: readonly TeamFile[],
 ): void {
   const groupId = context.managerDispatch.get(round.id)
   if (!groupId) return
@@ -34,7 +37,7 @@ export function relayTeamAwaitingToManager(
   voicesOf(context, groupId).team(team)(
     'plan',
     `多Agent群「${team.name}」的项目经理已给出${AWAITED[kind]}（待确认）：\n${text}\n\n⏳ 请在管理群确认：回复「确认执行」即开始，要调整请直接回复意见。`,
-    { awaiting: true, roundId: round.id, memory: kind === 'memory' },
+    { awaiting: true, roundId: round.id, memory: kind === 'memory', files: [...files] },
   )
   emitManagerState(context, groupId)
 }
@@ -92,22 +95,29 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
   // A goal may have joined the round that works on another.
   for (const dispatch of [...context.managerRounds].filter(({ awaited }) => awaited.delete(round.id))) {
     if (!isWhole) dispatch.unfinished.push(team.name)
+    if (_finalFile) dispatch.files.push({ teamId: team.id, teamName: team.name, path: _finalFile })
     // After a restart, the others may still end the goal.
+    const { unfinished, files } = dispatch
     const reportedCount = ++dispatch.reportedCount
-    changeEntry(context, dispatch.groupId, dispatch.historyId, { reportedCount, unfinished: [...dispatch.unfinished] })
+    const told = { reportedCount, unfinished: [...unfinished], files: [...files] }
+    changeEntry(context, dispatch.groupId, dispatch.historyId, told)
     closeIfAllReported(context, dispatch)
   }
 }
 
 export function closeIfAllReported(context: TeamContext, dispatch: ManagerDispatchRound): void {
   if (dispatch.isDispatching || dispatch.awaited.size > 0 || !context.managerRounds.delete(dispatch)) return
-  const { groupId, teamCount, unfinished, historyId, hasRefusals } = dispatch
+  const { groupId, teamCount, unfinished, historyId, hasRefusals, files, isOneFile } = dispatch
   const isDone = unfinished.length === 0
-  const verdict = isDone ? '总体目标已执行到位' : `${hasRefusals ? '' : '其中'}${quotedNames(unfinished)}未完成`
-  voicesOf(context, groupId).manager(
-    'final',
+  const isApart = files.length > 1
+  const reached = isApart && isOneFile ? '各部分都已写好，但还没有合成一份文件' : '总体目标已执行到位'
+  const verdict = isDone ? reached : `${hasRefusals ? '' : '其中'}${quotedNames(unfinished)}未完成`
+  const text = lines(
     `本轮派发的 ${teamCount} 个多Agent群均已反馈，${verdict}（详见上方各群交付）。`,
-    { zeroToken: true },
+    ...files.map(({ teamName, path }) => `📄 「${teamName}」：${path}`),
+    isApart && `以上 ${files.length} 份文件是分开的。要合并成一份，请在这里回复「合并成一份」。`,
   )
+  const buttons = files.map(({ path }) => fileOf(path))
+  voicesOf(context, groupId).manager('final', text, { zeroToken: true, files: buttons })
   changeEntry(context, groupId, historyId, { status: isDone ? 'done' : 'failed' })
 }

@@ -6,7 +6,7 @@ import { nameKey } from '../../../system/paths'
 import { randomHex, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
-import { cleanContractFileName } from '../delivery/file-names'
+import { cleanContractFileName, fileOf } from '../delivery/file-names'
 import { readArtifactText } from '../delivery/texts'
 import { labelled, lines, openQuestionsSection } from '../prompts/lines'
 import { contractRevisionLine } from '../prompts/member'
@@ -20,6 +20,9 @@ import { keepForRedo, runWithRedos } from './member-run'
 import { reportFailure } from './member-task'
 import { openQuestionsOf } from './plan-reply'
 import { memberAck } from './understanding'
+
+/** Nobody approves what he can't read, on a phone either. */
+const SHOWN_CHARS = 3000
 
 interface Contract {
   memberId: string
@@ -168,11 +171,14 @@ async function reviewAndAsk(context: TeamContext, round: TeamRound, author: stri
   const { isGood, words } = review ? opinionIn(review) : { isGood: false, words: withoutThoughts(reply).trim() }
   const summary = (words || '契约已完成') + (cut ? '\n（项目经理没有写完复核意见）' : '')
   round._openQuestions = openQuestionsOf(review ?? {})
+  const shown = `\n\n【契约正文】\n${truncate(text.trim(), SHOWN_CHARS, '\n…（其余部分见契约文件）') || '（无法显示，请打开契约文件）'}`
+  const questions = openQuestionsSection(round._openQuestions)
+  const files = [fileOf(path)]
   const report =
     `📄 锁定契约${isGood || !words ? '已完成' : '已写好，以下是项目经理的复核意见'}，请审核（通过后其余业务Agent 严格按此执行）：\n${truncate(summary, 1500)}` +
-    `${openQuestionsSection(round._openQuestions)}\n\n📎 契约文件：${path}`
-  pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, contract: true })
-  return awaitPlanConfirm(context, round, 'contract', summary + openQuestionsSection(round._openQuestions))
+    `${questions}\n\n📎 契约文件：${path}${shown}`
+  pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, contract: true, files })
+  return awaitPlanConfirm(context, round, 'contract', summary + questions + shown, files)
 }
 
 /** With its objections: the user must know them before the contract binds everybody. */

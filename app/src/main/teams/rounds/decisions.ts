@@ -7,7 +7,7 @@ import { askBack } from '../calls/asking-back'
 import type { TeamContext } from '../context'
 import { clearManagerTeamConfirm, relayTeamAwaitingToManager } from '../managers/relays'
 import { confirmationIn, isWholeGoal, orderIn } from '../orders'
-import type { Decision, TeamRound } from '../round'
+import type { Decision, TeamFile, TeamRound } from '../round'
 import { pmSays, setStatus } from '../round-chat'
 import { saveRoundNow } from './checkpoint'
 
@@ -25,6 +25,7 @@ export async function awaitPlanConfirm(
   round: TeamRound,
   kind: AwaitedKind,
   text: string,
+  files: readonly TeamFile[] = [],
 ): Promise<Decision> {
   if (round.stopped) return CANCELLED
   const decision = new Promise<Decision>(resolve => {
@@ -32,7 +33,7 @@ export async function awaitPlanConfirm(
   })
   setStatus(context, round, 'awaiting_confirm')
   pmSays(context, round, 'inspect', HOW_TO_ANSWER, { zeroToken: true })
-  relayTeamAwaitingToManager(context, round, kind, text)
+  relayTeamAwaitingToManager(context, round, kind, text, files)
   const decided = await decision.finally(() => clearManagerTeamConfirm(context, round.teamId))
   const isRemark = !decided.accept && decided.feedback !== ''
   // A kill in the meantime must not lose it: what a manager has written first is never shown again.

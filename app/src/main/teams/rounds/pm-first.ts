@@ -54,7 +54,7 @@ export async function pmRunFirst(
   )
   pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, pmFirst: true })
 
-  const { feedback, cancel } = await awaitPlanConfirm(context, round, 'pmFirst', text)
+  const { feedback, cancel } = await awaitPlanConfirm(context, round, 'pmFirst', text, file ? [file] : [])
   if (cancel) return false
   if (feedback) {
     round._pmFirstFeedback = feedback

@@ -136,6 +136,15 @@ export const managerMessages: MessageForms = {
   ],
   final: [
     [
+      '本轮派发的 {n} 个多Agent群均已反馈，各部分都已写好，但还没有合成一份文件（详见上方各群交付）。',
+      'Every team has reported back ({1} in all). All parts are written, but they are not one document yet. Their deliveries are above.',
+    ],
+    ['📄 「{name}」：{name}', '📄 "{1}": {2}'],
+    [
+      '以上 {n} 份文件是分开的。要合并成一份，请在这里回复「合并成一份」。',
+      'These {1} files are separate. To have them joined, reply "join them into one" here.',
+    ],
+    [
       '本轮派发的 {n} 个多Agent群均已反馈，总体目标已执行到位（详见上方各群交付）。',
       'Every team has reported back ({1} in all), and the goal is reached. Their deliveries are above.',
     ],

@@ -125,6 +125,9 @@ export const roundMessages: MessageForms = {
     ['契约已完成', 'The contract is written.'],
     ['⚠️ 项目经理认为契约还没有达到要求。', '⚠️ The project manager finds that the contract does not meet the goal yet.'],
     ['📎 契约文件：{name}', '📎 Contract file: {1}'],
+    ['【契约正文】', 'The contract:'],
+    ['…（其余部分见契约文件）', '… (the rest is in the contract file)'],
+    ['（无法显示，请打开契约文件）', '(It cannot be shown here. Please open the contract file.)'],
   ],
   assign: [
     ['✅ 计划已确认，开始执行。分工：{names}。', '✅ The plan is confirmed and work begins: {1}.'],
