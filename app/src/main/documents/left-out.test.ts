@@ -88,6 +88,16 @@ test.each<[string, string, string | undefined]>([
     CODE.replace(/\ndef load[\s\S]*return rows\n/, '\n# ……代码保持不变……\n').replace('print(', 'print("合计", '),
     CODE.replace('print(', 'print("合计", '),
   ],
+  ...[
+    '# ……读文件的部分与原来相同……',
+    '# 读文件的部分与原来相同',
+    '# ... load() stays the same ...',
+    '# the function that reads the file is unchanged from the original',
+  ].map((remark): [string, string, string] => [
+    `what "${remark}" names`,
+    CODE.replace(/\ndef load[\s\S]*return rows\n/, `\n${remark}\n`).replace('print(', 'print("合计", '),
+    CODE.replace('print(', 'print("合计", '),
+  ]),
   [
     'nothing, and speaks of what stays',
     CODE.replace('    rows =', '    # 保留原文\n    # same as before\n    rows ='),

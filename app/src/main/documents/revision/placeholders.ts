@@ -62,6 +62,14 @@ export const speaksOfOldParts = (line: string): boolean =>
   line.length <= LONGEST && OF_PARTS.test(line) && (SAYS_SAME.test(line) || OF_OLD.test(line))
 
 const CODE = /\b(?:code|functions?|methods?|script)\b/i
+const PART_OF_CODE = /部分|代码|函数|方法|\b(?:code|functions?|methods?|parts?)\b/i
+
+/** "写清单的部分与原来相同" and "the part that writes the list is unchanged from the original" end with that. */
+const namesItsPart = (comment: string): boolean =>
+  SAYS_SAME.test(comment) &&
+  OF_OLD.test(comment) &&
+  PART_OF_CODE.test(comment) &&
+  saysNothingElse(comment.split(SAYS_SAME).at(-1)!)
 
 /** In a script, a comment does it. There dots need no further word: "# ... existing code ...". */
 export function isLeftOutCode(line: string): boolean {
@@ -70,6 +78,8 @@ export function isLeftOutCode(line: string): boolean {
   const isMarked = /^[\s（(【[]*(?:…|\.{3})/.test(comment)
   return (
     ((isMarked || (OF_OLD.test(comment) && CODE.test(comment))) && saysNothingElse(comment)) ||
+    (isMarked && SAYS_SAME.test(comment)) ||
+    namesItsPart(comment) ||
     maybePlaceholder(comment)
   )
 }
