@@ -5,7 +5,7 @@ import { exportsRun, type ToolParam } from '../../../shared/tools'
 import { choiceIn, type Words, YES_OR_NO } from '../../../system/choices'
 import { inWords, type JsonObject, type ObjectReply, readObject } from '../../../system/model-replies'
 import { inOwnKeys, type Translations } from '../../../system/own-keys'
-import { asText, errorText, trimmed } from '../../../system/util'
+import { asText, errorText, escapeRegExp, trimmed } from '../../../system/util'
 import { withoutFence } from '../../documents/answered-text'
 import { normalizeType } from '../outside-params'
 
@@ -88,15 +88,22 @@ export function readParams(
 /** The same for all ways to write a name. */
 export const paramKey = (name: string): string => name.toLowerCase().replace(/[_.-]/g, '')
 
-/** The names that code reads from `params`. */
-export function collectParamRefs(code: string): string[] {
-  const found = (pattern: RegExp) => [...code.matchAll(pattern)].map(([, name = '']) => name)
-  const destructured = found(/(?:const|let|var)\s*\{([^{}]*)\}\s*=\s*params\b/g)
+/** `run` may call its first parameter otherwise, or take it apart at once. */
+const FIRST_PARAM = /(?:\bfunction run|\brun ?[=:] ?(?:async )?(?:function ?)?) ?\( ?([A-Za-z_$][\w$]*)/
+const TAKEN_APART = /\brun ?(?:[=:] ?(?:async )?(?:function ?)?)?\( ?\{([^{}]*)\}/
+
+/** The names that code reads from what `run` is handed. */
+export function collectParamRefs(source: string): string[] {
+  const code = source.replace(/(?<!:)\/\/.*|\/\*[\s\S]*?(?:\*\/|$)/g, '').replace(/\s+/g, ' ')
+  const given = escapeRegExp(FIRST_PARAM.exec(code)?.[1] ?? 'params')
+  const found = (before: string, behind = '') =>
+    [...code.matchAll(new RegExp(`${before}(?<![\\w$.])${given}(?![\\w$])${behind}`, 'g'))].map(([, name = '']) => name)
+  const destructured = [TAKEN_APART.exec(code)?.[1] ?? '', ...found('(?:const|let|var) ?\\{([^{}]*)\\} ?= ?')]
     .flatMap(list => list.split(','))
     .map(entry => entry.split(/[:=]/)[0]!.replace('...', '').trim())
   const names = [
-    ...found(/params\s*\.\s*([A-Za-z_$][\w$]*)/g),
-    ...found(/params\s*\[\s*['"]([A-Za-z_$][\w$]*)['"]\s*\]/g),
+    ...found('', ' ?\\??\\. ?([A-Za-z_$][\\w$]*)'),
+    ...found('', ' ?(?:\\?\\.)?\\[ ?[\'"]([A-Za-z_$][\\w$]*)[\'"] ?\\]'),
     ...destructured.filter(name => /^[A-Za-z_$][\w$]*$/.test(name)),
   ]
   return [...new Set(names)]

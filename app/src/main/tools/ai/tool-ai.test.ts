@@ -11,7 +11,7 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { DshClient } from '../../connections/backend/dsh-client'
 import { normParamName, ToolAiService } from '.'
 import { checkTools, probe } from './probe'
-import { readParams } from './replies'
+import { collectParamRefs, readParams } from './replies'
 
 test.each<[unknown, object[]]>([
   [{ name: 'a', required: 'false' }, [{ name: 'a', required: false }]],
@@ -53,6 +53,29 @@ async function withModel(script: Script) {
   const ai = new ToolAiService({ models, tools: registry.tools, getWorkDir: () => '', log: () => {} })
   return { ...registry, ...server, ai }
 }
+
+test.each([
+  'async function run({ folder, ending = ".txt", limit: most }, ctx) {}',
+  'const run = async ({\n  folder, // 文件夹\n  ending,\n  limit\n}) => 1',
+  'module.exports = { async run({ folder, ending, limit } = {}) {} }',
+  'async function run(input) { const { folder, ending } = input || {}; return input?.limit }',
+  "exports.run = function (args) { return args.folder + args['ending'] + args.limit }",
+  'async function run(params) { run2(command); return params.folder + params.ending + params.limit }',
+])('the parameters of %s are known', code => {
+  expect(collectParamRefs(code).sort()).toEqual(['ending', 'folder', 'limit'])
+})
+
+test('a repaired tool may get a parameter more in the head of its code', async () => {
+  const run = (names: string, body: string) =>
+    `async function run({ ${names} }) {\n  return ${body}\n}\nmodule.exports = { run }`
+  const params = ['folder', 'ending', 'limit'].map(name => ({ name }))
+  await using model = await withModel([
+    [JSON.stringify({ code: run('folder, ending, limit', '[folder, ending, limit]'), params })],
+  ])
+  const { id } = model.add({ code: run('folder, ending', '[folder, ending]'), params: params.slice(0, 2) })
+  await model.ai.repairStored({ id, modelId: 'm' })
+  expect(model.tools.get(id)!.params.map(({ name }) => name)).toEqual(['folder', 'ending', 'limit'])
+})
 
 test('a draft is held against its code, which is neither run nor saved', async () => {
   const code = scriptOf('const { kbPath: path = 1 } = params; return params["size"] + /<w:t[^>]*>/')
