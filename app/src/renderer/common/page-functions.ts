@@ -13,6 +13,7 @@ interface PageFunctions {
   renderChatFor(key: string | null): unknown
   syncRunUI(): unknown
   updateContBar(): unknown
+  goOnWith(taskId: string): unknown
   flushBufferedEvents(): unknown
   clearTaskPanelIfCurrent(taskId: string): unknown
 

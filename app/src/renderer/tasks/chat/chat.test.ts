@@ -354,8 +354,8 @@ test('a stop whose end is never told frees the page; once continued, the task is
     { taskId: 'b', taskStopping: true },
     { taskId: 'b', taskEnd: { status: 'stopped', error: '' } },
   ])
-  await page.click('[data-tab=tasks]')
-  await page.click('.task[data-id=b] [data-do=continue]')
+  await chat.getByRole('button', { name: '续接修改' }).click()
+  await expect.poll(() => page.innerText('#cont-bar')).toContain('第 2 轮续接修改')
   await send('丙')
   await stop.waitFor()
   await page.waitForTimeout(1700)

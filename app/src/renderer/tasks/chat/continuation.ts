@@ -32,6 +32,13 @@ export function updateContBar(): void {
   }
 }
 
+/** For the button below an answer: what is typed next changes that. */
+export function goOnWith(taskId: string): void {
+  if (state.contTaskId !== taskId) toggleContinuation(taskId)
+  renderTaskList()
+  $('#chat-input').focus()
+}
+
 const beginning = (above: TaskSummary) => html`
   <span class="clip">➕ 发送后将新建任务，不接着「${verbatim(shortened(above.message, 34))}」做</span>
   <button type="button" class="btn small" data-do="go-on">🔄 接着这个任务做</button>`

@@ -1,6 +1,6 @@
 /** The chat: what menu, toolbar, events and the right panel call of it. */
 export { clearChat } from './clear'
-export { updateContBar } from './continuation'
+export { goOnWith, updateContBar } from './continuation'
 export { flushBufferedEvents, onTaskEvent } from './intake'
 export { syncRunUI } from './running'
 export { sendTask } from './send'

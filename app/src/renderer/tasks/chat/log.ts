@@ -2,7 +2,8 @@
  * The chats: a log for each task, written whether or not the task is on screen. A log is data alone; `view.ts` paints
  * the one that is shown.
  */
-import { type Markup, state } from '../../common'
+import { html, type Markup, state } from '../../common'
+import { goOnButton } from '../panel'
 import type { ChatEntry, SpokenEntry } from '../records'
 import { appendText, CHAT_TEXT_MAX } from './text-limits'
 import { scheduleChatFlush } from './view'
@@ -28,10 +29,11 @@ export const addChatSystem = (key: string, text: string | Markup) => chatPush(ke
 
 /**
  * How a round ends is one line at the end of its chat, also when it is told in steps: that it is being stopped, and then
- * that it has.
+ * that it has. Below its answer people look for the way to go on with it.
  */
-export function tellEnding(key: string, text: string | Markup, working = false): void {
+export function tellEnding(key: string, news: string, working = false): void {
   dropEnding(key)
+  const text = working ? news : html`${news} ${goOnButton(key)}`
   chatPush(key, { kind: 'system', text, working, isEnding: true })
 }
 

@@ -2,7 +2,17 @@
  * The chat on screen. Whatever changes a log asks for a paint, and a paint makes the page show what the log holds: it
  * adds and takes away entries, lets texts grow, and leaves the rest alone.
  */
-import { $, beforeNextPaint, elementOf, followEnd, html, placeChildren, scrollToEnd, state } from '../../common'
+import {
+  $,
+  beforeNextPaint,
+  callPage,
+  elementOf,
+  followEnd,
+  html,
+  placeChildren,
+  scrollToEnd,
+  state,
+} from '../../common'
 import type { ChatEntry } from '../records'
 import { type PaintedEntry, renderChatEntry } from './entry'
 import { isUnderWay } from './running'
@@ -49,7 +59,12 @@ export function flushChatPaint(): void {
 const sizes = new ResizeObserver(() => followEnd($('#chat-messages'), () => {}))
 
 export function watchChat(): void {
-  sizes.observe($('#chat-messages'))
+  const area = $('#chat-messages')
+  sizes.observe(area)
+  area.addEventListener('click', ({ target }) => {
+    const { goOn } = (target as Element).closest<HTMLElement>('[data-go-on]')?.dataset ?? {}
+    if (goOn) callPage('goOnWith', goOn)
+  })
 }
 
 function newlyPainted(entry: ChatEntry): PaintedEntry {

@@ -1,9 +1,21 @@
 /** The result of a stored task: what each round has answered, the files that it left, and their export. */
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
-import { $, API, html, type Markup, numbered, shortened, toast, verbatim, whileBusy, writing } from '../../common'
+import {
+  $,
+  API,
+  callPage,
+  html,
+  type Markup,
+  numbered,
+  shortened,
+  toast,
+  verbatim,
+  whileBusy,
+  writing,
+} from '../../common'
 import { isAnsweredInChat } from '../in-chat'
-import { strOf } from './figures'
-import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
+import { isTerminalStatus, strOf } from './figures'
+import { continuationMark, drawForTask, fact, goOnButton, said, statusBadge } from './parts'
 import { roundOf } from './process-view'
 
 const REQUEST_SHOWN = 200
@@ -44,7 +56,7 @@ export function renderResultView(task: TaskDetail): void {
       <h4>最终输出</h4>
       <div class="${isAnsweredInChat(task.id) ? 'results beside-chat' : 'results'}">${result}</div>
       ${task.artifacts?.length > 0 && files(task)}
-      ${exportButton(task)}`,
+      <div class="row">${isTerminalStatus(task.status) && goOnButton(task.id)}${exportButton(task)}</div>`,
   )
   const latest = isNew && rounds > 1 && $('.latest', body)
   if (latest) body.scrollTop = latest.getBoundingClientRect().top - body.getBoundingClientRect().top - ROOM_ABOVE
@@ -111,12 +123,14 @@ export function watchResultView(): void {
   $('#result-body').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest('button')
     if (button?.dataset.path) void API.openPath(button.dataset.path)
+    if (button?.dataset.goOn) callPage('goOnWith', button.dataset.goOn)
     if (button?.dataset.export) void whileBusy(button, () => exportTask(button.dataset.export!))
   })
 }
 
 async function exportTask(id: string): Promise<void> {
   const answer = await API.exportDocx(id)
-  if (answer.ok) toast(html`已导出：${verbatim(answer.value.file)}`, 'success', 6000)
+  if (answer.ok)
+    toast(html`已导出：${verbatim([answer.value.file, ...answer.value.others].join('、'))}`, 'success', 6000)
   else toast(answer.error.message, 'error', 5000)
 }

@@ -70,6 +70,7 @@ export const chat: Phrases = [
   [' 步串行｜记忆：', ' steps | memory: '],
 
   // Continuing
+  ['🔄 续接修改', '🔄 Continue this task'],
   ['🔄 续接修改 · 第 ', '🔄 Round '],
   [' 轮：将在「', ': goes on from the result of "'],
   [
