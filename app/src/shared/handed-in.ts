@@ -11,6 +11,9 @@ export function signFor(id: string): string {
   return String(1000 + hash)
 }
 
+/** In the place of a new file's name, where a model is shown the marks. */
+export const NAME_HERE = '文件名.docx'
+
 export const beginMark = (sign: string, file = ''): string => `【交付${sign}${file && `：${file}`}】`
 export const endMark = (sign: string): string => `【完${sign}】`
 

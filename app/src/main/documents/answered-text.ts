@@ -58,17 +58,45 @@ export const documentMeant = async (answer: string, ask: AskModel): Promise<stri
  */
 export async function linesMeant(answer: string, ask: AskModel, file = ''): Promise<string | undefined> {
   const lines = answer.trim().split('\n')
-  const reply = withoutLinesOf(lines, withoutThoughts(await ask(questionOn(lines, file)).catch(() => '')))
+  const reply = await replyOn(lines, ask, questionOn(lines, file))
   if (answeredChoice(reply, NO_TEXT)) return ''
   const text = linesNamed(lines, reply).join('\n')
   if (file) return text.trim() ? documentIn(text) : undefined
-  // A draft may stand before it. Whoever names still less has miscounted.
-  return 3 * text.trim().length < documentIn(answer).length ? undefined : text
+  return isTooLittle(text, answer) ? undefined : text
 }
 
-const NO_TEXT: Choice<'none'> = { field: 'lines|行号', words: { none: '没有正文|没有|无' } }
+/**
+ * The same of an answer that may change an earlier text, and show no more than what it has changed. Nothing where that
+ * isn't clear.
+ */
+export async function versionMeant(
+  answer: string,
+  ask: AskModel,
+  hasEarlier: boolean,
+): Promise<{ text: string } | 'change' | undefined> {
+  const lines = answer.trim().split('\n')
+  const reply = await replyOn(lines, ask, questionOn(lines) + (hasEarlier ? OR_CHANGE : ''))
+  const word = answeredChoice(reply, VERSION)
+  if (word) return word === 'none' ? { text: '' } : word
+  const text = linesNamed(lines, reply).join('\n')
+  return isTooLittle(text, answer) ? undefined : { text: documentIn(text) }
+}
 
-function questionOn(lines: readonly string[], file: string): string {
+/** A draft may stand before the text. Whoever names still less has miscounted. */
+const isTooLittle = (text: string, answer: string): boolean => 3 * text.trim().length < documentIn(answer).length
+
+const NO_TEXT: Choice<'none'> = { field: 'lines|行号', words: { none: '没有正文|没有|无' } }
+const VERSION: Choice<'none' | 'change'> = {
+  field: NO_TEXT.field,
+  words: { ...NO_TEXT.words, change: '只有改动|只写出了改动|改动' },
+}
+const OR_CHANGE =
+  '\n\n用户此前已经有一份正文。如果这段回答没有写出改好后的完整正文，只写出或说明了其中改动的部分，就不要回答行号，只回答 change。'
+
+const replyOn = async (lines: readonly string[], ask: AskModel, question: string): Promise<string> =>
+  withoutLinesOf(lines, withoutThoughts(await ask(question).catch(() => '')))
+
+function questionOn(lines: readonly string[], file = ''): string {
   const numbered = lines.map((line, at) => `${at + 1}| ${truncate(line, CHARACTERS_SHOWN)}`)
   // One file's text may end anywhere.
   const left = file ? 0 : numbered.length - 2 * LINES_SHOWN

@@ -38,10 +38,6 @@ export const missingResultsNotice = (names: readonly string[]): string =>
 export const removedResourcesNotice = (count: number, names: string): string =>
   `（本步绑定的外部接口或工具有 ${count} 个已不存在，相关操作不会执行，也不会用别的代替，请重新选择${names && `：${names}`}）\n\n`
 
-/** For a request that wants a file of a model that can make none. */
-export const TEXT_ONLY_NOTICE =
-  '（本步没有技能和工具，只能用文字回答，不会生成文件。需要文件时，请给 Agent 勾选技能或工具后再执行，或在任务完成后导出为 docx）\n\n'
-
 /** What the user sees in the step's process. */
 export function autoResumeNotice(
   count: number,

@@ -46,6 +46,7 @@ import type { RunDependencies } from './dependencies'
 import { settleLeftFiles } from './files/left-files'
 import { findWork, movedProjectNote } from './files/moved-work'
 import { requireOutputFolder } from './files/output-folders'
+import { writtenText } from './files/written-texts'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
@@ -62,6 +63,7 @@ import { BackendSteps } from './steps/backend-steps'
 import { TaskStores } from './store'
 import type { TaskStore } from './store/task-store'
 import { findSilentPlaces, taskDetail, taskSummary } from './task-views'
+import { sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
 
 export interface Answer {
@@ -231,6 +233,17 @@ export class RunService {
     const task = this._find(id)
     this._store.loadDetail(task)
     return taskDetail(task)
+  }
+
+  /** The text that a task's answers have come to with that step. Its model is asked once, and what it says is kept. */
+  async writtenText(id: string, index: number): Promise<string> {
+    const task = this._find(id)
+    this._store.loadDetail(task)
+    const step = task.steps.find(each => each.index === index)
+    const text = step ? await writtenText(this._context, task, step) : ''
+    sumUp(task)
+    this._stores.of(task).saveSoon(task)
+    return text
   }
 
   /** What tasks have done that can't be undone, for whoever goes on with their work. `room` is in tokens. */

@@ -264,7 +264,8 @@ test('a second round knows the requests, results and files of the first', async 
   const after = await finish({ message: '补充工期', continueTaskId: before.id })
 
   const [instruction, request] = server.requests[1]!.body.messages
-  const shared = server.requests[0]!.body.messages[0]!.content
+  // Providers charge less for a beginning that they know. The marks for files bear a sign of each step's own.
+  const [shared] = server.requests[0]!.body.messages[0]!.content.split('【交付文件】')
   expect(instruction!.content.slice(0, shared.length)).toBe(shared)
   expect(request!.content).toBe('补充工期')
   for (const text of ['写标书', '第一稿的正文', `- ${file} （第 1 轮生成）`])

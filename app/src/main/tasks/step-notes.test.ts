@@ -3,7 +3,7 @@ import '../../shared/english'
 import { translateRemarks } from '../../shared/english/forms'
 import { CHINESE, setLang } from '../../shared/english/texts'
 import type { StepNote, StepText } from '../../shared/tasks'
-import { addNotes, aftermathOf, answerOf, doubtsOf, noteText } from './step-notes'
+import { addNotes, aftermathOf, answerOf, notesOf, noteText } from './step-notes'
 import { takeApart } from './store/old-notes'
 
 const NOTES: StepNote[] = [
@@ -20,7 +20,11 @@ test('a step’s output is the answer with the notes behind it, and each is stil
   addNotes(step, ...NOTES.slice(0, 2))
   addNotes(step, ...NOTES.slice(2))
   expect(step.output).toBe(['第一章', ...NOTES.map(noteText)].join('\n\n'))
-  expect([answerOf(step), doubtsOf(step), aftermathOf(step)]).toEqual(['第一章', [NOTES[1]], NOTES.slice(2)])
+  expect([answerOf(step), notesOf(step, 'missing-files'), aftermathOf(step)]).toEqual([
+    '第一章',
+    [NOTES[1]],
+    NOTES.slice(2),
+  ])
 })
 
 test('a stored output that has both in one text is taken apart, and reads as before', () => {
@@ -31,7 +35,7 @@ test('a stored output that has both in one text is taken apart, and reads as bef
   takeApart(step)
   const words = (notes: StepNote[]) => notes.map(atThatTime).sort()
   expect([step.output, answerOf(step)]).toEqual([output, '第一章'])
-  expect(words(doubtsOf(step))).toEqual([noteText(NOTES[1]!)])
+  expect(words(notesOf(step, 'old-doubt'))).toEqual([noteText(NOTES[1]!)])
   expect(words(aftermathOf(step))).toEqual(words([NOTES[0]!, ...NOTES.slice(2)]))
 })
 

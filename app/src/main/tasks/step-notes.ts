@@ -47,9 +47,6 @@ export const placedBy = (step: Pick<StepText, 'notes'>): string[] => [
   ...notesOf(step, 'worked-in-beside').map(({ at }) => at),
 ]
 
-/** Whoever makes a document of an answer says so there: its files aren't what it calls them. */
-export const doubtsOf = (step: Pick<StepText, 'notes'>) => notesOf(step, 'missing-files', 'no-word-files', 'old-doubt')
-
 /** What has become of files and of work elsewhere. Nobody who takes over a step's work may miss it. */
 export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
   notesOf(

@@ -35,7 +35,7 @@ export function openExportModal(): void {
     if (!chosen) return toast('请先选择一项已完成的任务', 'error')
     const answer = await whileBusy(button, () => API.exportDocx(chosen!))
     if (!answer.ok) return toast(answer.error.message, 'error', 6000)
-    toast(html`已导出：${verbatim(answer.value.file)}`, 'success', 6000)
+    toast(html`已导出：${verbatim([answer.value.file, ...answer.value.others].join('、'))}`, 'success', 6000)
     closeModal(mask)
   })
 }

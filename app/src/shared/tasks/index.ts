@@ -179,6 +179,8 @@ export interface TaskStep extends StepText {
   isTextOnly?: true
   /** The texts that stood between marks in its answer. */
   handedIn?: HandedIn[]
+  /** What it has written for its user to use, as its model has said when that was first wanted as a file. */
+  writtenText?: string
   outsideCalls?: OutsideCall[]
   /** What it has saved by itself. Scripts may have made more. */
   savedFiles?: string[]

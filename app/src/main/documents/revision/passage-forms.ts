@@ -26,6 +26,8 @@ export const maybeGone = (now: string): boolean => MAYBE_GONE.test(now)
 
 /** In the place of the changes, where a model is shown the marks around them. */
 export const CHANGES_HERE = '（这里写改动）'
+/** The same for a new file. */
+export const TEXT_HERE = '（这里写正文）'
 
 export const passageAsked = ({ old, now, isMore }: Passage): string =>
   `${OLD}${old}${isMore ? MORE : NOW}${now || GONE}`

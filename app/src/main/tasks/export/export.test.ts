@@ -33,6 +33,8 @@ test('the last result becomes a Word file in the task’s folder; what can’t b
   await using server = await startModelServer([
     ['一、概况\n---\n（一）范围\n• 正文 <b>&\u001b\n以上内容供参考。'],
     { status: 401, error: 'no' },
+    // Nobody can say what of it is the text.
+    { status: 401, error: 'no' },
     { status: 401, error: 'no' },
     ['═══\n祝您工作顺利！'],
   ])
@@ -105,21 +107,46 @@ open(${JSON.stringify(path)}, 'w', encoding='utf8').write(text.replace('周二',
   expect(paragraphsOf((await exporter.exportTask(task.id)).file)).toEqual(expected)
 })
 
-test.each([
-  ['yes', ['新员工须知', '1. 报到当天到前台领取工牌。', '2. 上班时间为9:30。', '3. 费用发生后30日内报销。']],
-  ['no', ['2. 上班时间为9:30。']],
-])(
-  'a round that answers only what has changed exports the whole text, if its model says so: %s',
-  async (word, lines) => {
-    const notice = '# 新员工须知\n\n1. 报到当天到前台领取工牌。\n\n2. 上班时间为9:00。\n\n3. 费用发生后30日内报销。'
-    await using server = await startModelServer([[notice], ['好的，已更新：\n\n2. 上班时间为9:30。'], [word]])
-    const { run, finish } = taskRunner({ baseURL: server.baseURL })
-    const exporter = new ExportService({ runService: run, projects: { current: () => null } })
-    const { id } = await finish({ message: '写新员工须知' })
-    await finish({ message: '上班时间改成9:30', continueTaskId: id })
-    expect(paragraphsOf((await exporter.exportTask(id)).file)).toEqual(lines)
-  },
-)
+const NOTICE = '# 新员工须知\n\n1. 报到当天到前台领取工牌。\n\n2. 上班时间为9:00。\n\n3. 费用发生后30日内报销。'
+const LINES = ['新员工须知', '1. 报到当天到前台领取工牌。', '2. 上班时间为9:00。', '3. 费用发生后30日内报销。']
+const CHANGED = LINES.with(2, '2. 上班时间为9:30。')
+const PAIR = '【原文】2. 上班时间为9:00。【改为】2. 上班时间为9:30。【完】'
+
+test.each<[string, string, string[], string[]]>([
+  ['has words around the text', `${NOTICE.replace('9:00', '9:30')}\n\n发出前请补上日期。`, ['1-7'], CHANGED],
+  ['has the change alone', '好的，已更新：\n\n2. 上班时间为9:30。', ['change', '1-7', PAIR], CHANGED],
+  [
+    'only tells of it',
+    '上班时间已改成9:30。',
+    ['只有改动', '1-7', '我看不出改了哪里。', CHANGED.join('\n\n')],
+    CHANGED,
+  ],
+  ['answers a question', '一般是9:00。', ['none', '1-7'], LINES],
+  ['can’t be asked about', '好的，已更新：\n\n2. 上班时间为9:30。', [], CHANGED],
+])('the whole text is exported where a later answer %s, and a second time nobody is asked', async (...row) => {
+  const [, answer, replies, lines] = row
+  const script = [NOTICE, answer, ...replies].map(reply => [reply])
+  await using server = await startModelServer(({ index }) => script[index] ?? { status: 401, error: 'no' })
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  const { id } = await finish({ message: '写新员工须知' })
+  await finish({ message: '上班时间改成9:30', continueTaskId: id })
+  expect(paragraphsOf((await exporter.exportTask(id)).file)).toEqual(lines)
+  if (replies.length === 0) return
+  expect(paragraphsOf((await exporter.exportTask(id)).file)).toEqual(lines)
+  expect(server.requests).toHaveLength(script.length)
+})
+
+test('an export stays as it is, whatever later rounds change', async () => {
+  await using server = await startModelServer([[NOTICE], ['1-7'], ['2. 上班时间为9:30。']])
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  const { id } = await finish({})
+  const { file } = await exporter.exportTask(id)
+  await finish({ message: '上班时间改成9:30', continueTaskId: id })
+  expect(paragraphsOf(file)).toEqual(LINES)
+  expect(JSON.stringify(server.requests.at(-1)!.body)).not.toContain(basename(file))
+})
 
 test('an exported letter has its signature at the right, its blanks to fill in, and no tag', async () => {
   const letter = '各部门：\n\n联系人<u>&nbsp;&nbsp;</u>，见 <server>\n\n<p align="right">综合部<br>12月29日</p>'
@@ -146,14 +173,20 @@ test.each([
   expect(paragraphsOf((await exporter.exportTask((await finish({})).id)).file)).toEqual(lines)
 })
 
-test('a document that is a Word file already is exported as it is, with its tables', async () => {
+test('Word files are exported as they are, with their tables', async () => {
   const content = '# 课表\n\n| 日 | 课 |\n|---|---|\n| 周二 | 语文 |'
-  await using server = await startModelServer([callTools(['save_file', { path: '课表.docx', content }]), '写好了。'])
+  const saved = ['课表', '名单'].map((name): [string, object] => [
+    'save_file',
+    { path: `${name}.docx`, content: name + content },
+  ])
+  await using server = await startModelServer([callTools(...saved), '写好了，两份文件都在任务文件夹里，表头可以再改。'])
   const { run, finish } = taskRunner({ baseURL: server.baseURL })
   const exporter = new ExportService({ runService: run, projects: { current: () => null } })
   const { id, projectDir } = await finish({ skillIds: ['写作'] })
-  const { file } = await exporter.exportTask(id)
-  expect(readFileSync(file)).toEqual(readFileSync(join(projectDir, '课表.docx')))
+  const { file, others } = await exporter.exportTask(id)
+  expect([file, ...others].map(path => readFileSync(path))).toEqual(
+    ['课表', '名单'].map(name => readFileSync(join(projectDir, `${name}.docx`))),
+  )
 })
 
 test('of a team manager’s calls the round’s delivery is exported, and never the form of their answers', async () => {
@@ -162,7 +195,11 @@ test('of a team manager’s calls the round’s delivery is exported, and never 
   const delivered = join(scratchDir(), '最终交付.md')
   const exporterOf = (file?: string) =>
     new ExportService({
-      runService: { lookAt: run.lookAt.bind(run), getTask: id => ({ ...run.getTask(id), teamRole: 'pm' }) },
+      runService: {
+        lookAt: run.lookAt.bind(run),
+        writtenText: run.writtenText.bind(run),
+        getTask: id => ({ ...run.getTask(id), teamRole: 'pm' }),
+      },
       projects: { current: () => null },
       deliveredFile: () => file,
     })
@@ -172,12 +209,12 @@ test('of a team manager’s calls the round’s delivery is exported, and never 
   expect(paragraphsOf((await exporterOf(delivered).exportTask(id)).file)).toEqual(PLAN)
 })
 
-test('courtesies go although a warning about a missing file follows them', async () => {
+test('what the platform has to say of an answer is no part of the document', async () => {
   await using server = await startModelServer([[`正文\n文件已保存到：${join(scratchDir(), 'a.md')}\n祝您工作顺利！`]])
   const { run, finish } = taskRunner({ baseURL: server.baseURL })
   const exporter = new ExportService({ runService: run, projects: { current: () => null } })
   const { file } = await exporter.exportTask((await finish({})).id)
-  expect(paragraphsOf(file).slice(0, 2)).toEqual(['正文', expect.stringContaining('结果核验')])
+  expect(paragraphsOf(file)).toEqual(['正文'])
 })
 
 test.each([

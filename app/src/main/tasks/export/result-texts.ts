@@ -8,7 +8,7 @@ import { pathKey } from '../../../system/paths'
 import { documentIn } from '../../documents/answered-text'
 import { readWholeText } from '../../documents/document-text'
 import { isDocx } from '../../documents/file-kinds'
-import { answerOf, doubtsOf, noteText, placedBy } from '../step-notes'
+import { answerOf, placedBy } from '../step-notes'
 
 const WRITING = /\.(?:docx|md|markdown|txt)$/i
 
@@ -18,20 +18,30 @@ export interface ResultText {
   path?: string
 }
 
-/** Empty where the task has come to nothing that could be read. */
-export async function resultTexts(task: TaskDetail): Promise<ResultText[]> {
-  const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
+/**
+ * Empty where the task has come to nothing that could be read. `textOf` answers the text that the answers have come to with
+ * a step, and an empty one where there is none. Without it their words decide.
+ */
+export async function resultTexts(
+  task: TaskDetail,
+  textOf = async (step: TaskStep): Promise<string> => documentIn(answerOf(step)),
+): Promise<ResultText[]> {
+  const steps = task.steps.filter(({ status, output }) => status === 'done' && output?.trim()).reverse()
+  for (const step of steps) {
+    const documents = await textsOf(await documentsOf(task, step))
+    const words = documents.filter(({ path }) => isDocx(path!))
+    if (words.length > 0) return words
+    const answer = answerOf(step)
+    // The platform has put an answer into its document, and what else it says tells of that.
+    const isPlaced = documents.length > 0 && !step.savedFiles?.length && placedBy(step).length > 0
+    if (isPlaced || documents.reduce((sum, { text }) => sum + text.length, 0) > answer.length) return documents
+    // Who only answers a question, or tells what was done, has left the result as it was.
+    const text = await textOf(step)
+    if (text.trim()) return [{ text: fromTitle(text) }]
+  }
   // An old task has lost its steps.
-  const result = step ?? (task.steps.length === 0 && task.status === 'done' ? task.lastResult : undefined)
-  if (!result?.output) return []
-  const answer = answerOf(result)
-  const documents = await textsOf(step ? await documentsOf(task, step) : [])
-  const length = documents.reduce((sum, { text }) => sum + text.length, 0)
-  // The platform has put an answer into its document, and what else it says tells of that.
-  const isPlaced = length > 0 && !step?.savedFiles?.length && placedBy(result).length > 0
-  // The model's closing lines are such even when a warning of ours follows them.
-  if (isPlaced || length > answer.length) return documents
-  return [fromTitle(documentIn(answer)), ...doubtsOf(result).map(noteText)].map(text => ({ text }))
+  const last = steps[0] ?? (task.steps.length === 0 && task.status === 'done' ? task.lastResult : undefined)
+  return last?.output ? [{ text: fromTitle(documentIn(answerOf(last))) }] : []
 }
 
 const LEAD = /^[^\n]{0,60}(?:以下|下面|如下|这是|\b(?:here|below)\b)[^\n]{0,60}[：:][^\S\n]*\n\s*(?=(# .*))/i

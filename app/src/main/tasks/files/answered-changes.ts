@@ -10,20 +10,21 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import { type HandedIn, withoutMarks } from '../../../shared/handed-in'
+import { type HandedIn, NAME_HERE, withoutMarks } from '../../../shared/handed-in'
 import type { StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
+import { cutWhole } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { changeText, type Outcome } from '../../documents/changed-document'
 import { csvText, isForExcel } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { CHANGES_HERE, passageAsked, passagesIn, withoutTalkBehind } from '../../documents/revision'
+import { CHANGES_HERE, passageAsked, passagesIn, TEXT_HERE, withoutTalkBehind } from '../../documents/revision'
 import type { Round } from '../round'
 import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
@@ -36,9 +37,8 @@ import {
   knownDocuments,
   withoutName,
 } from './known-documents'
-import { completeAnswer } from './partial-answers'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
-import { asksForFile } from './wanted-files'
+import { asksForFile, wantsFile } from './wanted-files'
 import {
   type Asked,
   asideOf,
@@ -72,10 +72,6 @@ export const KNOWN = 0.5
 
 export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
   const documents = work.documents ?? (await knownDocuments(work.round))
-  if (documents.length === 0) {
-    await completeAnswer(work)
-    return []
-  }
   const { handedIn = [] } = work.step
   const notes: StepNote[] = []
   for (const { file, text } of byFile(documents, handedIn)) {
@@ -88,12 +84,21 @@ export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
       notes.push(...(await workInAs(meant, work, file, await unlabelled(work, [file], text))))
     }
   }
-  return handedIn.length > 0 ? notes : workInUnmarked(work, documents)
+  if (handedIn.length > 0) return notes
+  return documents.length > 0 ? workInUnmarked(work, documents) : makeWanted(work)
+}
+
+/** Whoever wants the answer as a file may get it without marks. */
+async function makeWanted(work: AnsweredWork): Promise<StepNote[]> {
+  const { step, round, answer } = work
+  const isLast = step.position === round.plans.length - 1
+  const text = step.isTextOnly && isLast && wantsFile(round) ? await textMeant(work, answer) : ''
+  return text ? makeNew(work, [], '', text) : []
 }
 
 /** By the document or the new name that they are for. What only repeats the prompt's example is for none. */
 function byFile(documents: readonly KnownDocument[], handedIn: readonly HandedIn[]) {
-  const texts = handedIn.filter(({ text }) => text !== '' && text !== CHANGES_HERE)
+  const texts = handedIn.filter(({ text }) => text !== '' && text !== CHANGES_HERE && text !== TEXT_HERE)
   const groups = Map.groupBy(texts, ({ file }) => documentNamed(documents, file) ?? file)
   return Array.from(groups, ([file, found]) => ({ file, text: lastMeant(found.map(({ text }) => text)) }))
 }
@@ -168,7 +173,7 @@ async function makeNew(
   const own = documentIn(text).trim()
   // A workbook is more than a text can be, but Excel opens this.
   const ending = form ? extname(form.path) : isForExcel(name, place.wish, own) ? '.csv' : '.docx'
-  const path = await freeFilePath(join(place.outDir, nameFor(name, ending, form ?? documents[0])))
+  const path = await freeFilePath(join(place.outDir, nameFor(name, ending, own, form ?? documents[0])))
   await mkdir(place.outDir, { recursive: true })
   if (!form || extname(form.path).toLowerCase() !== extname(path).toLowerCase()) {
     await writeWholeFile(path, isDocx(path) ? await renderDocxFromMd(own) : isCsv(path) ? csvText(own) : `${own}\n`)
@@ -180,11 +185,17 @@ async function makeNew(
 /** Nobody has answered then what is meant, and whoever goes on has the answer in the chat. */
 const isStopped = ({ abortController }: Work['step']): boolean => abortController?.signal.aborted === true
 
-function nameFor(name: string, ending: string, like?: KnownDocument): string {
-  const said = basename(name.replace(/[《》"“”*`]/g, '').replaceAll('\\', '/'))
-    .replace(/[:*?"<>|]/g, '_')
-    .trim()
-  const stem = basename(like?.path ?? '', extname(like?.path ?? '')) + bilingual('（新）', ' (new)')
+/** In characters. */
+const LONGEST_TITLE = 40
+
+function nameFor(name: string, ending: string, text: string, like?: KnownDocument): string {
+  const inWords = (words: string) => words.replace(/[:*?"<>|]/g, '_').trim()
+  // A model may repeat the example.
+  const said = name === NAME_HERE ? '' : inWords(basename(name.replace(/[《》"“”*`]/g, '').replaceAll('\\', '/')))
+  const title = text.split('\n', 1)[0]!.replace(/[#*\\/]+/g, ' ')
+  const stem = like
+    ? basename(like.path, extname(like.path)) + bilingual('（新）', ' (new)')
+    : inWords(cutWhole(title.trim(), LONGEST_TITLE))
   return isChangeable(said) ? said : (said.replace(/\.\w{1,5}$/, '') || stem) + ending
 }
 

@@ -8,6 +8,7 @@ import { silenceOf } from '../../../system/silent-disks'
 import { pathsTypedIn } from '../../../system/typed-paths'
 import type { FileToKeep, LiveStep, LiveTask } from '../records'
 import type { Round } from '../round'
+import { isExport } from './exported-files'
 import type { FoundFile } from './folder-walk'
 import type { FolderSnapshot } from './round-artifacts'
 
@@ -32,7 +33,8 @@ export function earlierFiles(
   task: Pick<LiveTask, 'round' | 'teamId' | 'projectDir' | 'projectRoot' | 'artifactsByRound' | 'steps'>,
   before: FolderSnapshot,
 ): string[] {
-  return task.round < 2 ? [] : ownFiles(task, before).map(({ path }) => path)
+  const own = task.round < 2 ? [] : ownFiles(task, before)
+  return own.flatMap(({ path }) => (isExport(path) ? [] : path))
 }
 
 function ownFiles(

@@ -1,7 +1,9 @@
 import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { callTools, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { taskRunner } from '../../../../test/support/task-runner'
+import { paragraphsOf } from '../../../../test/support/word'
 import type { Round } from '../round'
 import { wantsFile } from './wanted-files'
 
@@ -66,16 +68,30 @@ test('a stop while a model is reminded of the file leaves its answer as it was, 
   expect(server.requests).toHaveLength(4)
 })
 
-test('a model without tools that is asked for a file answers, and the user is told that there will be none', async () => {
-  await using server = await startModelServer(() => '方案如下')
-  const { finish, eventsOf } = taskRunner(server)
-  const said = async (message: string) => {
-    const task = await finish({ message })
-    expect(task.steps[0]?.output).toBe('方案如下')
-    return eventsOf(task.id)
-      .map(({ event }) => event?.data.chunk?.text ?? '')
-      .join('')
-  }
-  expect(await said('写一份方案，保存为 Word 文档')).toMatch(/^（本步没有技能和工具，.*\n\n方案如下$/)
-  expect(await said('方案应当写些什么？')).toBe('方案如下')
+test.each<[string, string, string[], string, string[]]>([
+  [
+    'names it',
+    '翻成英文，另存一份',
+    ['好的：\n【交付0000：Notice.docx】\n# Notice\n\nClosed.\n【完0000】'],
+    'Notice.docx',
+    ['Notice', 'Closed.'],
+  ],
+  [
+    'only answers',
+    '写一份通知，保存为 Word 文档',
+    ['以下是通知。\n\n# 停电通知\n\n周二停电。', '3-5'],
+    '停电通知.docx',
+    ['停电通知', '周二停电。'],
+  ],
+  ['has only a question', '写一份通知，保存为 Word 文档', ['哪天停电？', 'none'], '', []],
+  ['is asked for none', '通知应当写些什么？', ['时间和地点。'], '', []],
+])('a model without tools makes a file that its user wants, and %s', async (_what, message, replies, name, lines) => {
+  await using server = await startModelServer(({ index, body }) => {
+    const [, sign = ''] = /【交付(\d{4})/.exec(JSON.stringify(body.messages)) ?? []
+    return [replies[index]!.replace(/(?<=【(?:交付|完))0000/g, sign)]
+  })
+  const { projectDir } = await taskRunner(server).finish({ message })
+  expect(readdirSync(projectDir)).toEqual(name ? [name] : [])
+  if (name) expect(paragraphsOf(join(projectDir, name))).toEqual(lines)
+  expect(server.requests).toHaveLength(replies.length)
 })

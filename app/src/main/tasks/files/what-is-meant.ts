@@ -92,15 +92,6 @@ export const isForEach = (asked: Asked, names: readonly string[], text: string):
     `这段文字里的每一句，是不是都要写进每一个文件（${names.map(name => `《${name}》`).join('、')}）？`,
   )
 
-/** Of an answer that is shorter than the text which the round before it has given. */
-export const isOnlyChange = (asked: Asked, answer: string): Promise<boolean> =>
-  says(
-    asideOf(asked),
-    '你只判断一段回答是不是上一轮正文的改动。',
-    answer,
-    '这段回答是不是只写出了上一轮正文里改动的部分，正文的其余部分仍然有效？',
-  )
-
 /** Of an answer that broke off. Whoever has stopped it may want another one. */
 export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
   (await ask(

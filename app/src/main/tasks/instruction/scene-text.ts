@@ -2,6 +2,7 @@
 import { basename, join, relative } from 'node:path'
 import { namesIn, statOf } from '../../../system/lenient-files'
 import { isBesideOpenDocument } from '../../../system/paths'
+import { isExport } from '../files/exported-files'
 import type { PictureRole } from '../pictures/roles'
 import { scanImageAssets } from '../pictures/scan'
 
@@ -49,7 +50,8 @@ async function picturesIn(outDir: string): Promise<string> {
 
 async function documentsIn(outDir: string): Promise<string> {
   const names = await namesIn(outDir)
-  const documents = names.filter(name => /\.(?:docx?|md)$/i.test(name) && !isBesideOpenDocument(name))
+  const isDocument = (name: string) => /\.(?:docx?|md)$/i.test(name) && !isBesideOpenDocument(name) && !isExport(name)
+  const documents = names.filter(isDocument)
   const lines = documents.slice(0, LISTED_DOCUMENTS).map(async name => {
     const state = await statOf(join(outDir, name))
     return `  - ${name}${state ? `（${state.size} 字节）` : ''}`

@@ -1,6 +1,6 @@
 /** What a step is told about its place among the others, about its files, and about the user's machine. */
-import { beginMark, endMark } from '../../../shared/handed-in'
-import { CHANGES_HERE, passagesAsked } from '../../documents/revision'
+import { beginMark, endMark, NAME_HERE } from '../../../shared/handed-in'
+import { CHANGES_HERE, passagesAsked, TEXT_HERE } from '../../documents/revision'
 import type { StepPlan } from '../plans'
 
 /** A step of a workflow minds its own part only. */
@@ -52,10 +52,17 @@ export const fileOutputRuleText = (outDir: string): string =>
       '再如实报告文件的真实绝对路径；严禁在没有真正保存的情况下声称已保存。',
   ].join('\n')
 
-/** For whoever has no tools. Empty when there is no file that its answer could change. */
+/** For whoever has no tools. Its answer can change files, and make new ones. */
 export const changesText = (names: readonly string[], sign: string): string =>
   names.length === 0
-    ? ''
+    ? [
+        '【交付文件】用户要把内容存成文件时（例如“保存为 Word”“另存一份”），把文件的完整正文写在下面两个标记之间，前一个标记写明文件名，软件会生成这个文件：',
+        beginMark(sign, NAME_HERE),
+        TEXT_HERE,
+        endMark(sign),
+        '可以是 .docx（正文写成 Markdown）、.md、.txt 或 .csv。几个文件各用一对标记。',
+        '用户没有要文件时，照常直接回答，不要写这两个标记。',
+      ].join('\n')
     : [
         `【修改已有文件】你可以修改${names.map(name => `《${name}》`).join('、')}。只有写在下面两个标记之间的内容才会进入文件，前一个标记写明文件名：`,
         beginMark(sign, names[0]),

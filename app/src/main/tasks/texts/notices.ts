@@ -8,14 +8,12 @@ import {
   missingResultsNotice,
   outOfReachNotice,
   removedResourcesNotice,
-  TEXT_ONLY_NOTICE,
 } from '../../model-loop/resume'
 import { noticeEvent, stepEvent } from '../../model-loop/step-events'
 import { namesOf } from '../bindings/removed-resources'
 import type { StepTools } from '../bindings/step-tools'
 import type { RunContext } from '../context'
 import type { MissingResult } from '../files/earlier-files'
-import { wantsFile } from '../files/wanted-files'
 import type { StepInstruction } from '../instruction'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
@@ -44,13 +42,12 @@ interface Omissions {
   remarks: readonly string[]
   missing: readonly MissingResult[]
   tools: Pick<StepTools, 'removed' | 'outOfReach'>
-  isActing: boolean
   /** Attachments of which the model has only the beginning. */
   cut: readonly { name: string }[]
 }
 
 export function tellOmissions(context: RunContext, place: Place, omissions: Omissions): void {
-  const { remarks, missing, tools, isActing, cut } = omissions
+  const { remarks, missing, tools, cut } = omissions
   const { removed, outOfReach = [] } = tools
   const lost = missing.filter(({ nowAt }) => nowAt === '').map(({ path }) => basename(path))
   noteOnce(context, place, remarks)
@@ -58,7 +55,6 @@ export function tellOmissions(context: RunContext, place: Place, omissions: Omis
     lost.length > 0 && missingResultsNotice(lost),
     removed.length > 0 && removedResourcesNotice(removed.length, namesOf(removed)),
     outOfReach.length > 0 && outOfReachNotice(outOfReach),
-    !isActing && !place.step._changesByAnswer && wantsFile(place.round) && TEXT_ONLY_NOTICE,
     cut.length > 0 && cutAttachmentsNotice(cut.map(({ name }) => name)),
   ])
 }

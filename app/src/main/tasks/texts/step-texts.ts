@@ -75,7 +75,7 @@ export async function composeTexts(
   const { text: fullUser, isCut, cut } = composeUserPart(userPart, forUser)
   if (isActing) await storeWhole(cut)
   const remarks = [...unread, isCut ? CUT_NOTE : '']
-  tellOmissions(context, work, { remarks, missing: prior.missing, tools, isActing, cut })
+  tellOmissions(context, work, { remarks, missing: prior.missing, tools, cut })
 
   const parts = [...blocks, prior.within(forPrior), hasFileRules ? STABILITY_TEXT : '']
   const rest = parts.filter(text => text !== '').join('\n\n')
@@ -164,10 +164,13 @@ async function stepBlocks(
   const { task, plans, outDir } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
   return [
-    changesText(
-      documents.map(({ name }) => name),
-      signOf(round, step),
-    ),
+    // Of several steps, the last one hands in what the others have found.
+    !isActing && !task.teamId && (documents.length > 0 || position === plans.length - 1)
+      ? changesText(
+          documents.map(({ name }) => name),
+          signOf(round, step),
+        )
+      : '',
     hasFileRules && !duty.scriptPolicy
       ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`
       : '',

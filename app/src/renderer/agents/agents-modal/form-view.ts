@@ -49,7 +49,7 @@ export const agentForm = () => html`
       ${group('access', '接口、软件与工具', accessFields())}
       ${group('memory', '记忆', memoryFields())}
     </div>
-    <p class="notice text-only" role="status" hidden>这个 Agent 没有技能和工具，只能用文字回答，或修改随任务添加的文档，不会生成其它文件。需要文件时，请在上面勾选技能、软件或工具。</p>
+    <p class="notice text-only" role="status" hidden>这个 Agent 没有技能和工具，能写文字、Word 文档和简单的表格，也能修改随任务添加的文档，不会生成其它文件。需要其它文件时，请在上面勾选技能、软件或工具。</p>
     <div class="row form-end">
       <button type="button" class="btn reset">重置</button>
       <button type="button" class="btn quiet push promote" data-i18n-title="agents.promote.title">⭐ 自定义系统Agent</button>

@@ -117,8 +117,8 @@ export const agents: Phrases = [
   ['正在编辑编排「', 'Editing the workflow "'],
   ['」；要新建请点「重置」', '". To make a new one, press "Reset".'],
   [
-    '这个 Agent 没有技能和工具，只能用文字回答，或修改随任务添加的文档，不会生成其它文件。需要文件时，请在上面勾选技能、软件或工具。',
-    'This agent has no skills or tools, so it can only answer in text or change documents that you add to a task, and makes no other files. For these, give it a skill, a program or a tool above.',
+    '这个 Agent 没有技能和工具，能写文字、Word 文档和简单的表格，也能修改随任务添加的文档，不会生成其它文件。需要其它文件时，请在上面勾选技能、软件或工具。',
+    'This agent has no skills or tools. It can write texts, Word documents and simple tables, and change documents that you add to a task, but it makes no other files. For these, give it a skill, a program or a tool above.',
   ],
   ['跨设备迁移', 'Move agents to another computer'],
   [
