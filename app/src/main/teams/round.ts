@@ -69,6 +69,8 @@ export interface TeamAssignment extends PlannedAssignment {
   artifacts: TeamFile[]
   /** Those of them that hold what it has answered. */
   answerFiles?: string[]
+  /** A copy of a document with the passages changed that each of its runs has answered as `pairs`. */
+  changed?: { path: string; pairs: string[]; unplaced: string[] }
   /** There are so many more, of which only the newest are listed. */
   unlistedFiles: number
   tokens: Tokens | null

@@ -12,7 +12,7 @@ import type { AskModel } from '../../../system/choices'
 import { documentIn, linesMeant, withoutFence } from '../../documents/answered-text'
 import { isChangeable } from '../../documents/file-kinds'
 import { seemsRefused } from '../../documents/remarks'
-import { passagesIn, withoutTalkBehind } from '../../documents/revision/passage-forms'
+import { hasAskedPassages, passagesIn, withoutTalkBehind } from '../../documents/revision/passage-forms'
 import { isLineOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { fileClaimsIn } from '../../tasks/files/claimed-files'
 import { withOurLabels } from '../../tasks/files/what-is-meant'
@@ -54,6 +54,7 @@ export async function answeredTexts(
 }
 
 async function markedText({ text, isWhole }: HandedIn, ask: AskModel, { isLast }: Wanted): Promise<string> {
+  if (hasAskedPassages(text)) return text
   if (isWhole && !mayRefuse(text) && documentIn(text) === text) return text
   return (await linesMeant(text, ask)) ?? (mayRefuse(text) && (!isLast || seemsRefused(text)) ? '' : documentIn(text))
 }

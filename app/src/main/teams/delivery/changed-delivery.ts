@@ -137,7 +137,7 @@ async function bringInAll(
   const effective = new Set<Work>()
   const notes: StepNote[] = []
   for (const work of changing) {
-    for (const document of work.documents) {
+    for (const document of work.documents.flatMap(each => withPairs(each, work.assignment))) {
       const outcome = await bringIn(path, document, wishOf(round, work.assignment), round._earlierFile, ask)
       if (outcome.changes > 0) effective.add(work)
       notes.push(...doubtsOn(path, outcome))
@@ -145,6 +145,12 @@ async function bringInAll(
   }
   return { effective: [...effective], refused: new Map(), taken: [], notes }
 }
+
+/** Pairs say more than the copy that they have changed: what is gone from that may be a colleague's. */
+const withPairs = (document: Chapter, { changed }: TeamAssignment): Chapter[] =>
+  changed && document.path === changed.path
+    ? changed.pairs.map(text => ({ author: document.author, text, isWord: false, pictures: 0 }))
+    : [document]
 
 /**
  * A workbook can only be taken as it is, and only if it was made of what is there now: the changes of others would be

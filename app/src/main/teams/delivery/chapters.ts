@@ -4,6 +4,7 @@
  * order. What was only material keeps its own file. Only where the plan doesn't say what somebody makes, a comparison
  * finds who has gone over the work of others.
  */
+import { truncate } from '../../../system/util'
 import { keptOf } from '../../documents/compared-versions'
 import { withoutPictures } from '../../documents/markdown-blocks'
 import type { Kept } from '../../documents/revision/kept-chapters'
@@ -93,6 +94,11 @@ export async function documentNow(round: TeamRound, works: readonly Work[]): Pro
     parts = parts.filter(part => !replaced.includes(part))
   }
   const [only, ...others] = parts.sort((one, other) => one.place - other.place)
+  for (const { assignment, documents } of parts) {
+    const { unplaced = [] } = assignment.changed ?? {}
+    const said = unplaced.map(text => `「${truncate(text, 80)}」`).join('、')
+    if (said) undone.push(`${documents[0]!.author} 的这些改动没有找到位置：${said}`)
+  }
   const isAdopted = others.length === 0 && only !== undefined && only.replaced.length > 0
   return {
     chapters: parts.flatMap(({ documents }) => documents),

@@ -1,7 +1,9 @@
 /** What a member is told. Files of others are named by their paths; whoever has no tools gets their texts too. */
-import { signFor } from '../../../shared/handed-in'
+import { basename } from 'node:path'
+import { endMark, signFor } from '../../../shared/handed-in'
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
+import { passagesAsked } from '../../documents/revision'
 import { DONE_OUTSIDE } from '../../tasks/texts/prior-rounds'
 import { goesIntoDocument, memberName, type RoundCheckpoint, sourcesOf, type TeamAssignment } from '../round'
 import { handInRule, labelled, lines } from './lines'
@@ -58,6 +60,8 @@ interface MemberWork {
   assignment: TeamAssignment
   /** The files of those that it builds on. */
   dependencyFiles: readonly string[]
+  /** The document that it may change; empty where it writes a new one. */
+  changing: string
   /** Whether knowledge bases are searched for it. */
   hasKnowledge: boolean
   /** What it has done for the same goal in other tasks, and must not do again. */
@@ -65,12 +69,12 @@ interface MemberWork {
 }
 
 /** Those that its request names by their paths, beside the user's own. */
-type NamingWork = Pick<MemberWork, 'round' | 'assignment' | 'dependencyFiles'>
-export const namedFilesOf = ({ round, assignment, dependencyFiles }: NamingWork): string[] => [
+type NamingWork = Pick<MemberWork, 'round' | 'assignment' | 'dependencyFiles' | 'changing'>
+export const namedFilesOf = ({ round, assignment, dependencyFiles, changing }: NamingWork): string[] => [
   ...new Set(
     [
       assignment.contract ? null : round._contractFile,
-      round.prevHistory?.finalFile,
+      round.prevHistory?.finalFile && (changing || round.prevHistory.finalFile),
       round._pmFirstFile,
       ...dependencyFiles,
       ...(assignment.revisionRound > 0 ? (assignment.prevArtifacts ?? []) : []),
@@ -103,7 +107,8 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
         goesIntoDocument(assignment)
           ? `【${changed}（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】`
           : `【${changed}（以其内容为依据，不要改动它）】`,
-        round.prevHistory?.finalFile,
+        // Who has no tools changes a copy, in which colleagues may have changed something.
+        round.prevHistory?.finalFile && ((means.isTextOnly && work.changing) || round.prevHistory.finalFile),
       ),
       '【本轮修改意见】',
       round._modifyNote,
@@ -130,7 +135,7 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
 }
 
 function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
-  const { team, round, member, assignment, dependencyFiles, hasKnowledge } = work
+  const { team, round, member, assignment, dependencyFiles, changing, hasKnowledge } = work
   return lines(
     `【多Agent群团队】${team.name}`,
     `【本群项目经理】${team.pm.name}`,
@@ -145,9 +150,11 @@ function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
       dependencyFiles.join('；'),
     ),
     deliverablesLine(assignment),
-    labelled('【成果形式】', formOf(round, assignment)),
+    labelled('【成果形式】', isTextOnly && changing ? undefined : formOf(round, assignment)),
     isTextOnly
-      ? `请把成果的完整正文写在回复里：${handInRule(signFor(assignment.id), assignment.deliverables)}`
+      ? changing
+        ? changesRule(round, assignment, changing)
+        : `请把成果的完整正文写在回复里：${handInRule(signFor(assignment.id), assignment.deliverables)}`
       : writeFilesLine(assignment.folder ?? round.outDir, assignment),
     isTextOnly && namedFilesOf(work).length + sourcesOf(round).length > 0 && TEXTS_FOLLOW,
     ...boundsLines(assignment),
@@ -171,6 +178,17 @@ function formOf({ prevHistory }: RoundCheckpoint, { makes, contract }: TeamAssig
   return makes === 'whole'
     ? '交出包含全部章节、可以直接使用的整份文档，不得遗漏任何内容。'
     : '只交你负责的部分，软件会按计划顺序与其它成员的部分合并成一份文档。'
+}
+
+/** Whoever goes over the work of a colleague may also have to write a new text from it. */
+function changesRule({ prevHistory }: RoundCheckpoint, { id, deliverables }: TeamAssignment, path: string): string {
+  const sign = signFor(id)
+  const name = basename(path)
+  return lines(
+    `请把成果写在回复里：${handInRule(sign, deliverables)}`,
+    `${prevHistory?.finalFile ? '修改' : '在前面成员的稿子上修改'}《${name}》时，两行标记之间只写改动，不要把全文重写一遍。${passagesAsked(endMark(sign))}`,
+    `${prevHistory?.finalFile ? '要改写其中大部分内容' : '要根据它另写一份，或者改写其中大部分内容'}时，两行标记之间才写完整的新全文，不得遗漏任何内容。`,
+  )
 }
 
 const writeFilesLine = (folder: string, { id, contract, deliverables }: TeamAssignment): string =>

@@ -6,13 +6,15 @@ import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import type { AskModel } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
 import { truncate } from '../../../system/util'
+import { hasAskedPassages } from '../../documents/revision/passage-forms'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { readsKnowledge } from '../able-members'
 import { askMember } from '../calls/asking-member'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { answeredTexts, filesWithWork } from '../delivery/answered-texts'
-import { fileOf } from '../delivery/file-names'
+import { changeCopy, documentToChange } from '../delivery/changed-copies'
+import { cleanContractFileName, fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
 import { readArtifactText } from '../delivery/texts'
@@ -94,7 +96,8 @@ function startMemberTask(
   const before = assignment.taskId ? safeGetTask(context, assignment.taskId) : undefined
   const earlier = before?.teamMemberId === member.id ? before.id : null
   const doneOutside = earlier ? '' : doneBefore(context, round, assignment)
-  const work = { team, round, member, assignment, dependencyFiles, hasKnowledge, doneOutside }
+  const changing = documentToChange(round, assignment, predecessorsOf(round.assignments, assignment).flat())
+  const work = { team, round, member, assignment, dependencyFiles, changing, hasKnowledge, doneOutside }
   const started = startTeamTask(context, {
     params: {
       mode: 'single',
@@ -177,12 +180,14 @@ async function takeResult(
   const answer = { text: resultText, handedIn: last?.handedIn }
   const ask = questionTo(context, round, member, assignment)
   const found = await filesOf(round, assignment, task?.artifacts ?? [], { member, answer, ask, hasWorked, before })
-  const files = await filesWithWork(found.files, assignment.answerFiles ?? [], ask)
+  const answered = [...(assignment.answerFiles ?? []), assignment.changed?.path ?? '']
+  const files = await filesWithWork(found.files, answered, ask)
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
   Object.assign(assignment, { artifacts: files, unlistedFiles: found.unlisted, tokens })
   const hasActed =
     task?.steps.some(({ outsideCalls = [] }) => outsideCalls.some(({ state }) => state !== 'refused')) ?? false
-  const missing = hasWorked ? '' : missingWork(assignment, { hasActed })
+  const lacking = hasWorked ? '' : missingWork(assignment, { hasActed })
+  const missing = lacking && lacking + notFound(found.unplaced)
   assignment.status = 'done'
   const meta = { taskId: taskId ?? undefined, files, tokens, zeroToken, generated: 'model' } as const
   memberSays(
@@ -216,13 +221,18 @@ interface Answered {
   before: ReadonlyMap<string, string>
 }
 
+interface FoundFiles extends Awaited<ReturnType<typeof ownFiles>> {
+  /** Changes whose place nobody finds. */
+  unplaced?: readonly string[]
+}
+
 /** What it has saved itself, and the texts that it has only answered. */
 async function filesOf(
   round: TeamRound,
   assignment: TeamAssignment,
   named: readonly TeamFile[],
   { member, answer, ask, hasWorked, before }: Answered,
-): ReturnType<typeof ownFiles> {
+): Promise<FoundFiles> {
   const { deliverables: promised, folder = round.outDir, answerFiles: answered = [], _revisionNote = '' } = assignment
   assignment.answerFiles = answered
   const own = await ownFiles(round, assignment, named)
@@ -241,11 +251,33 @@ async function filesOf(
   })
   if (texts.length === 0) return own
   const wish = [_revisionNote, round.userText].join('\n')
+  const predecessors = predecessorsOf(round.assignments, assignment).flat()
+  const document = documentToChange(round, assignment, predecessors)
+  const pairs = document ? texts.filter(({ text }) => hasAskedPassages(text)) : []
+  const name = cleanContractFileName(promised[0], fileOf(document).name)
+  const change = { document, folder, name, wish }
+  const unplaced =
+    pairs.length > 0
+      ? await changeCopy(
+          assignment,
+          pairs.map(({ text }) => text),
+          change,
+        )
+      : []
+  const others = texts.filter(text => !pairs.includes(text))
+  // What it has written anew isn't what the pairs have made.
+  if (others.length > 0) delete assignment.changed
   const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish }
-  const written = await writeAnswers(texts, wanted)
+  const written = await writeAnswers(others, wanted)
   assignment.answerFiles = [...answered, ...written.map(({ path }) => path)]
-  return ownFiles(round, assignment, [...named, ...written])
+  return { ...(await ownFiles(round, assignment, [...named, ...written])), unplaced }
 }
+
+/** So that it quotes what stands there. */
+const notFound = (changes: readonly string[] = []): string =>
+  changes.length > 0
+    ? `（没有找到要改的原文，请逐字照抄：${changes.map(text => `「${truncate(text, 60)}」`).join('、')}）`
+    : ''
 
 function deliverText(result: string, files: readonly TeamFile[], unlisted: number, zeroToken: boolean): string {
   const names = files.slice(0, NAMED_FILES).map(({ name }) => name)

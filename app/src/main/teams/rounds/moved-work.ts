@@ -55,6 +55,7 @@ function relocate(round: TeamRound, from: string, to: string): void {
     assignment.artifacts = assignment.artifacts.map(({ path }) => fileOf(moved(path)))
     if (assignment.folder) assignment.folder = moved(assignment.folder)
     if (assignment.answerFiles) assignment.answerFiles = assignment.answerFiles.map(moved)
+    if (assignment.changed) assignment.changed.path = moved(assignment.changed.path)
     if (assignment.seen) assignment.seen = assignment.seen.map(moved)
     if (assignment.found) {
       const entries = Object.entries(assignment.found)

@@ -1,0 +1,78 @@
+/** Members without tools write their changes as pairs of passages, which nobody else ever sees so. */
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { handsIn, json, linesOf, planOf, saves } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+import { paragraphsOf, writeDocx } from '../../../../test/support/word'
+
+const pair = (old: string, now: string, mark = '改为') => `【原文】${old}【${mark}】${now}`
+const PAIRS = /【(?:原文|改为|此后新增|完)/
+
+async function withoutTools(answers: Parameters<typeof teamAtWork>[0]) {
+  const team = await teamAtWork({ lines: linesOf(''), ...answers })
+  const { agents } = team.services()
+  for (const agent of agents.list()) agents.save({ ...agent, skillIds: [] })
+  return team
+}
+
+const CONTRACT = ['采购合同', '第一条 采购水泵十台。', '第二条 六十日内交货，不能延期。', '第三条 违约金为每日1%。']
+
+test('the pairs of two members go into the contract, and the second has read what the first has changed', async () => {
+  const plan = planOf(
+    '甲 乙<甲 丙<乙',
+    { changedAttachment: '合同.docx' },
+    {
+      甲: { makes: 'whole', deliverables: ['合同.docx'] },
+      乙: { makes: 'whole', deliverables: ['合同.docx'] },
+      丙: { makes: 'apart', deliverables: ['修改说明.docx'] },
+    },
+  )
+  const later = CONTRACT[2]!.replace('六十', '九十')
+  const team = await withoutTools({
+    plan,
+    甲: handsIn([pair(CONTRACT[2]!, later), pair(CONTRACT[1]!, '第一条之二 另购阀门。', '此后新增')].join('\n')),
+    乙: handsIn(pair(later, later.replace('不能延期', '经同意可延期'))),
+    丙: handsIn('# 修改说明\n\n交货改为九十日。'),
+  })
+  const path = writeDocx(join(team.folder, '合同.docx'), CONTRACT)
+  const { finalFile, status } = await team.run('改公平一点', { attachments: [{ path, name: '合同.docx' }] })
+  const [title, first, , last] = CONTRACT
+  const changed = '第二条 九十日内交货，经同意可延期。'
+  expect([status, paragraphsOf(finalFile!)]).toEqual(['done', [title, first, '第一条之二 另购阀门。', changed, last]])
+
+  expect(team.askedOf('甲')[0]!.text).toMatch(/修改《合同.docx》时[\s\S]*【此后新增】/)
+  for (const { text } of [...team.askedOf('乙'), ...team.askedOf('丙')]) {
+    expect(text.split('【资料正文】').at(-1)).toContain('第一条之二 另购阀门。')
+    expect(text).not.toContain(pair(CONTRACT[2]!, later))
+  }
+  expect(team.askedOf('review')[0]!.text).toContain('交货改为九十日')
+  expect(team.chat()).not.toMatch(PAIRS)
+})
+
+test('who goes over a colleague’s text changes it by pairs too, and all else stays as it was', async () => {
+  const draft = '# 值班安排\n\n2月8日休息。\n\n| 日期 | 值班 |\n|---|---|\n| 2月9日 | 王五 |\n'
+  const team = await withoutTools({
+    plan: planOf('甲 乙<甲', {}, { 甲: { makes: 'chapter' }, 乙: { makes: 'whole', deliverables: ['定稿'] } }),
+    甲: handsIn(draft),
+    乙: handsIn(pair('2月8日休息。', '2月8日休息，急诊请打 8088。')),
+  })
+  const { finalFile } = await team.run('写一份值班安排')
+  expect(readFileSync(finalFile!, 'utf8')).toBe(draft.replace('休息。', '休息，急诊请打 8088。'))
+  expect(team.chat()).not.toMatch(PAIRS)
+})
+
+test('who quotes what isn’t there is asked for the words as they stand', async () => {
+  const team = await withoutTools({
+    plan: planOf('甲', { changedAttachment: '合同.md' }),
+    甲: ({ turn, text }) =>
+      handsIn(turn === 0 ? pair('交货期见附件七。', '交货期三十日。') : pair('六十日', '三十日'))({ text } as never),
+    classify: json({ type: 'new' }),
+    other: saves('x.md', 'x'),
+  })
+  const path = join(team.folder, '合同.md')
+  writeFileSync(path, CONTRACT.join('\n\n'))
+  const { finalFile } = await team.run('交货期改成三十日', { attachments: [{ path, name: '合同.md' }] })
+  expect(readFileSync(finalFile!, 'utf8')).toBe(CONTRACT.join('\n\n').replace('六十日', '三十日'))
+  expect(team.askedOf('甲')[1]!.text).toContain('没有找到要改的原文，请逐字照抄：「交货期三十日。」')
+})

@@ -1,0 +1,63 @@
+/**
+ * Whoever has no tools writes its changes of a document as pairs of passages. They go into a copy of that, which colleagues
+ * read and build on. Where the document was there before the round, the same pairs go into it at the end, since others may
+ * have changed other places meanwhile.
+ */
+import { rm } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import { samePath } from '../../../system/paths'
+import { isChangeable } from '../../documents/file-kinds'
+import { passageAsked, passagesIn } from '../../documents/revision'
+import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
+import { copyTo } from './document'
+import { stemOf } from './file-names'
+import { bringIn } from './one-change'
+
+/** The document that an assignment may change, by those that it builds on. Empty where it writes a new one. */
+export function documentToChange(
+  { prevHistory }: Pick<TeamRound, 'prevHistory'>,
+  { contract, makes, changed }: TeamAssignment,
+  predecessors: readonly TeamAssignment[],
+): string {
+  if (contract || !goesIntoDocument({ makes })) return ''
+  if (changed) return changed.path
+  const copies = predecessors.flatMap(other => other.changed?.path ?? [])
+  const files = predecessors.flatMap(({ artifacts }) => artifacts.map(({ path }) => path))
+  const previous = prevHistory?.finalFile
+  const [document = '', ...others] = previous ? (copies.length === 1 ? copies : [previous]) : files
+  const isOne = others.length === 0 && (previous || makes === 'whole')
+  return isOne && isChangeable(document) ? document : ''
+}
+
+interface Wanted {
+  document: string
+  folder: string
+  /** Without its ending. */
+  name: string
+  wish: string
+}
+
+/** Answers the changes whose place nobody finds in the document. Without any other, there is no copy. */
+export async function changeCopy(
+  assignment: TeamAssignment,
+  answers: readonly string[],
+  { document, folder, name, wish }: Wanted,
+): Promise<string[]> {
+  const known = assignment.changed
+  const isOwn = known !== undefined && samePath(known.path, document)
+  const path = isOwn ? document : await copyTo(document, join(folder, stemOf(name) + extname(document)))
+  const pairs = pairsIn(answers.join('\n'))
+  const text = { author: '', text: pairs, isWord: false, pictures: 0 }
+  const { changes, unplaced } = await bringIn(path, text, { words: wish }, path)
+  // What was quoted wrongly before has been asked for again.
+  const before = known?.pairs.map(each => pairsIn(each, known.unplaced)) ?? []
+  if (changes > 0) assignment.changed = { path, pairs: [...before, pairs], unplaced }
+  else if (!isOwn) await rm(path, { force: true })
+  return unplaced
+}
+
+const pairsIn = (answer: string, without: readonly string[] = []): string =>
+  passagesIn(answer)
+    .filter(({ old, now }) => !without.includes(now || old))
+    .map(passageAsked)
+    .join('\n')
