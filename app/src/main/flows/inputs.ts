@@ -1,5 +1,6 @@
 /** Which names a flow makes itself, and which the user has to supply. */
-import { type FlowNode, fileOf } from '../../shared/flows'
+import { type FlowGraph, type FlowNode, fileOf } from '../../shared/flows'
+import { comesBefore, inOrder } from '../../shared/flows/links'
 import { headOf, namesIn } from './templates'
 
 export function namesMadeBy(node: FlowNode): string[] {
@@ -32,16 +33,17 @@ function ownTemplates(node: FlowNode): unknown[] {
 
 export const namesReadBy = (node: FlowNode): string[] => templatesOf(node).flatMap(namesIn).map(headOf)
 
-/** In the order in which they are met. What only a later node makes counts as not made. */
-export function inputNames({ nodes }: { nodes: readonly FlowNode[] }): string[] {
-  const made = new Set(['last'])
+/** In the order in which a run meets them. What only a later node makes counts as not made. */
+export function inputNames(flow: FlowGraph): string[] {
   const wanted = new Set<string>()
-  for (const node of nodes) {
-    for (const name of namesMadeBy(node)) made.add(name)
+  for (const node of inOrder(flow)) {
     for (const { from, inputName, param } of node.kind === 'tool' ? node.inputs : []) {
       if (from === 'input') wanted.add(inputName || param)
     }
-    for (const name of namesReadBy(node)) if (name && !made.has(name)) wanted.add(name)
+    const isMade = (name: string) =>
+      name === 'last' ||
+      flow.nodes.some(each => (each === node || comesBefore(flow, each, node)) && namesMadeBy(each).includes(name))
+    for (const name of namesReadBy(node)) if (name && !isMade(name)) wanted.add(name)
   }
   return [...wanted]
 }

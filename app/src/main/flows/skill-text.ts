@@ -7,11 +7,10 @@ import {
   fileOf,
   type LoopNode,
   maxItemsOf,
-  PORTS,
   type Port,
   type ToolNode,
 } from '../../shared/flows'
-import { bodyOf, exitPassingOver, nextId, reachedFrom } from '../../shared/flows/links'
+import { bodyOf, exitPassingOver, inOrder, nextId, reachedFrom } from '../../shared/flows/links'
 import { textOrJson } from '../../shared/json'
 import { headOf } from '../skills/front-matter'
 import { inputNames } from './inputs'
@@ -26,23 +25,6 @@ export const slugAscii = (text: string): string =>
     .replace(/^-/, '')
     .slice(0, 30)
     .replace(/-$/, '') || 'flow'
-
-/** Depth first from the entry; what no link reaches comes last. */
-function orderNodes(flow: FlowRecord): FlowNode[] {
-  const { nodes, edges } = flow
-  const order = new Set<FlowNode>()
-  function visit(nodeId: string | undefined): void {
-    const node = nodes.find(({ id }) => id === nodeId)
-    if (!node || order.has(node)) return
-    order.add(node)
-    const ports = PORTS[node.kind]
-    for (const port of ports) {
-      visit(edges.find(({ from, fromPort }) => from === nodeId && (ports.length === 1 || fromPort === port))?.to)
-    }
-  }
-  if (edges.length > 0) visit(entryOf(flow))
-  return [...new Set([...order, ...nodes])]
-}
 
 /** The number by which texts speak of a step. */
 export const placeOf = (order: readonly FlowNode[], id: string | undefined): number =>
@@ -159,7 +141,7 @@ function roadsOf(flow: FlowRecord, order: readonly FlowNode[], words: SkillWords
 
 export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: FunctionNameOf): string {
   const words = skillWords()
-  const order = orderNodes(flow)
+  const order = inOrder(flow)
   const inputs = inputNames(flow)
   const roads = flow.edges.length > 0 ? roadsOf(flow, order, words) : []
   const steps = order.map((node, index) => {

@@ -1,5 +1,6 @@
 /** What the tools dialog's second tab shows. */
 import { type FlowView, KINDS, TOOL_GONE } from '../../shared/flows'
+import { inOrder } from '../../shared/flows/links'
 import { actsOn, button, html, type Markup, say, verbatim } from '../common'
 import { ICON } from './parts'
 
@@ -27,9 +28,12 @@ export const NO_FLOWS =
 const tag = (text: string, hover = '', kind = '') =>
   html`<span class="tag ${kind}" title="${say(hover)}">${text}</span>`
 
-function orderOf({ nodes, toolNames }: FlowView): Markup | string {
-  const isOurWord = (name: string, index: number) => nodes[index]?.kind !== 'tool' || name === TOOL_GONE
-  return verbatim(toolNames.map((name, index) => (isOurWord(name, index) ? say(name) : name)).join(' → ') || '—')
+function orderOf(flow: FlowView): Markup | string {
+  const names = inOrder(flow).map(node => {
+    const name = flow.toolNames[flow.nodes.indexOf(node)] ?? ''
+    return node.kind !== 'tool' || name === TOOL_GONE ? say(name) : name
+  })
+  return verbatim(names.join(' → ') || '—')
 }
 
 /** A run whose page was loaded anew is seen and ended here. */

@@ -1,5 +1,5 @@
 /** Where the links of a flow lead, and where a node belongs that nothing leads to yet. */
-import { type FlowEdge, type FlowGraph, type FlowNode, isLinkedTo, type LoopNode, PORTS, type Port } from '.'
+import { entryOf, type FlowEdge, type FlowGraph, type FlowNode, isLinkedTo, type LoopNode, PORTS, type Port } from '.'
 
 type Link = Omit<FlowEdge, 'id'>
 interface Graph {
@@ -38,6 +38,32 @@ export function reachedFrom(graph: Graph, startId: string | undefined, stopId?: 
 export function bodyOf(graph: Graph, loop: LoopNode): FlowNode[] {
   const ids = reachedFrom(graph, nextId(graph, loop, 'body'), loop.id)
   return graph.nodes.filter(({ id }) => ids.has(id))
+}
+
+/** Whether a run may come to `later` with what `node` gives. In a round, nothing counts from the one before. */
+export function comesBefore(graph: FlowGraph, node: FlowNode, later: FlowNode): boolean {
+  const loopAround = (inner: FlowNode) =>
+    graph.nodes.find((each): each is LoopNode => each.kind === 'loop' && bodyOf(graph, each).includes(inner))
+  const [own, its] = [loopAround(node), loopAround(later)]
+  if (node === later) return false
+  if (graph.edges.length === 0) return graph.nodes.indexOf(node) < graph.nodes.indexOf(later)
+  // What follows a loop follows all that its rounds do.
+  return own === its
+    ? reachedFrom(graph, node.id, its?.id).has(later.id)
+    : reachedFrom(graph, (own ?? node).id).has(later.id)
+}
+
+/** As a run comes to them, one way of a fork after the other. What no link reaches comes last. */
+export function inOrder(graph: FlowGraph): FlowNode[] {
+  const order = new Set<FlowNode>()
+  function visit(nodeId: string | undefined): void {
+    const node = nodeOf(graph, nodeId)
+    if (!node || order.has(node)) return
+    order.add(node)
+    for (const port of PORTS[node.kind]) visit(nextId(graph, node, port))
+  }
+  if (graph.edges.length > 0) visit(entryOf(graph))
+  return [...new Set([...order, ...graph.nodes])]
 }
 
 export interface Round {

@@ -4,6 +4,7 @@
  */
 import { isDeepStrictEqual as isEqual } from 'node:util'
 import { type FlowGraph, type FlowNode, type FlowParamBinding, sameLink, type ToolNode } from '../../../shared/flows'
+import { inOrder } from '../../../shared/flows/links'
 import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import type { Fields } from '../text'
@@ -27,18 +28,36 @@ export function applyCorrection({ given, built, shown, stored, getTool }: Correc
   const nodes = built.nodes.map((rebuilt, index) => {
     const node = withUpstream(rebuilt)
     const old = shown.nodes.find(({ id }) => id === node.id)
-    const { x, y } =
-      stored.nodes.find(({ id }) => id === node.id) ??
-      stored.nodes.findLast(({ label }) => label === node.label) ??
-      node
-    return { ...(old ? corrected(old, node, given[index]!, getTool) : node), x, y }
+    return old ? corrected(old, node, given[index]!, getTool) : node
   })
   const taken = new Set(shown.edges.map(({ id }) => id))
   const edges = built.edges.map(
     (edge, index) =>
       shown.edges.find(old => sameLink(old, edge)) ?? { ...edge, id: claimId(taken, edge.id, index + 1) },
   )
-  return { nodes, edges, entryId: built.entryId }
+  return { nodes: placed({ ...built, nodes, edges }, stored), edges, entryId: built.entryId }
+}
+
+/** Cards of the canvas, with the gap between them. */
+const [WIDTH, HEIGHT] = [280, 140]
+
+/** Old steps stay where the user has them. A new one gets a free place beside or below the one that leads to it. */
+function placed(graph: FlowGraph, stored: FlowGraph): FlowNode[] {
+  const [kept, gone] = [true, false].map(isKept =>
+    stored.nodes.filter(({ id }) => graph.nodes.some(node => node.id === id) === isKept),
+  )
+  const places = new Map(kept!.map(({ id, x, y }) => [id, { x, y }]))
+  const isFree = (x: number, y: number) =>
+    ![...places.values()].some(other => Math.abs(other.x - x) < WIDTH && Math.abs(other.y - y) < HEIGHT)
+  for (const { id, label, x, y } of inOrder(graph)) {
+    if (places.has(id)) continue
+    const source = graph.edges.flatMap(({ to, from }) => (to === id && places.get(from)) || [])[0]
+    const replaced = gone!.find(node => node.label === label)
+    const place = { x: replaced?.x ?? (source ? source.x + WIDTH : x), y: (replaced ?? source)?.y ?? y }
+    while (!isFree(place.x, place.y)) place.y += HEIGHT
+    places.set(id, place)
+  }
+  return graph.nodes.map(node => ({ ...node, ...places.get(node.id) }))
 }
 
 /** Models write the results of other nodes as they were shown them. */

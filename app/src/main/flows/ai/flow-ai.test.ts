@@ -292,6 +292,47 @@ test('no other tool is taken for the one that is named, and a new one that chang
   expect(flowAi.actingSteps(id)).toEqual([{ label: 'a', toolId: remove.id, toolName: '删除合同文件' }])
 })
 
+test('after a repair each step can be seen, and the flow asks for nothing that it makes itself', async () => {
+  const services = flowServices()
+  const { flows, flowAi, folder } = services
+  const mark = JSON.stringify(join(folder, 'asked'))
+  const once = `const fs = require('fs'); if (fs.existsSync(${mark})) return { orders: [] }; fs.writeFileSync(${mark}, ''); throw new Error('忙')`
+  const read = addScript(services, '读取订单', once, [{ name: 'date', required: true }])
+  const reply = {
+    nodes: [
+      { key: 'n4', kind: 'branch', label: '没有订单吗', cond: { left: '{{订单}}', op: 'isEmpty' } },
+      { key: 'n5', kind: 'vars', label: '说明无需处理', set: [{ name: '汇总', value: '{{订单日期}} 没有订单' }] },
+    ],
+    edges: [
+      { from: 'n1', to: 'n4' },
+      { from: 'n4', to: 'n5', fromPort: 'yes' },
+      { from: 'n4', to: 'n2', fromPort: 'no' },
+    ],
+  }
+  await connectModel(services, [JSON.stringify(reply)])
+  const date = { param: 'date', from: 'input', inputName: '订单日期' }
+  const { id } = flows.save({
+    name: '每日订单',
+    nodes: [
+      toolNode('n1', read.id, { inputs: [date], store: { vars: [{ name: '订单', path: 'orders' }] }, x: 40, y: 30 }),
+      node('n2', 'loop', { list: '{{订单}}', x: 40, y: 170 }),
+      { ...setting('n3', '通知', '{{item.id}}'), x: 320, y: 30 },
+    ],
+    edges: links('n1>n2', 'n2>n3'),
+  })
+  const { ok, flow } = await flowAi.repair({ id, inputs: { 订单日期: '2026-12-29' } })
+  expect(ok).toBe(true)
+  const places = flow!.nodes.map(({ x, y }) => ({ x, y }))
+  const covers = places.filter(one =>
+    places.some(other => other !== one && Math.abs(other.x - one.x) < 240 && Math.abs(other.y - one.y) < 130),
+  )
+  expect([places.length, covers]).toEqual([5, []])
+  expect(flows.inputNames(flow!)).toEqual(['订单日期'])
+  expect((await flows.exportSkill(id)).md).toMatch(
+    /## 输入\n- 订单日期\n\n[\s\S]*\n2\. 判断[\s\S]*\n3\. 组装[\s\S]*\n4\. 循环/,
+  )
+})
+
 test('a repair asks before a skill’s script sends again, whatever the script is called', async () => {
   const { flows, flowAi, skillTools, skills, folder } = flowServices()
   const files = {

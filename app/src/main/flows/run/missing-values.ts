@@ -4,7 +4,7 @@
  * value, because no step can give it: going on would take a way that nobody meant.
  */
 import { type BranchNode, type FlowNode, isBySize, type LoopNode, needsRight, operatorOf } from '../../../shared/flows'
-import { bodyOf, nodeOf, reachedFrom } from '../../../shared/flows/links'
+import { bodyOf, comesBefore, nodeOf } from '../../../shared/flows/links'
 import { namesMadeBy } from '../inputs'
 import { fillTpl, headOf, lookupPath, namesIn, pickPath, type TemplateContext, wholeVar } from '../templates'
 import { mayGive } from '../tool-returns'
@@ -65,28 +65,19 @@ function maySet(run: RunState, name: string, reader: FlowNode): boolean | undefi
       rest,
     )
   }
-  const loop = loopAround(run, reader)
+  const loop = flow.nodes.find((node): node is LoopNode => node.kind === 'loop' && bodyOf(flow, node).includes(reader))
   if (loop && head === loop.itemVar) {
     // What no row has may be left out of all of them, unless the rows are written in the flow itself.
     const list = wholeVar(loop.list ?? '') ?? loop.list ?? ''
     return items.some(item => pickPath(item, rest) !== undefined) || maySet(run, `${list}[0]${rest}`, loop)
   }
-  const isBefore = (node: FlowNode) => {
-    const own = loopAround(run, node)
-    // What follows a loop follows all that its rounds do. Within a round nothing counts from the one before.
-    const [start, end] = own === loop ? [node.id, loop?.id] : [own?.id ?? node.id, undefined]
-    return reachedFrom(flow, start, end).has(reader.id)
-  }
-  const before = flow.nodes.filter(node => node !== reader && isBefore(node))
-  const answers = before.map(node => {
+  const answers = flow.nodes.map(node => {
+    if (!comesBefore(flow, node, reader)) return false
     if (head === 'last') return node.kind !== 'branch'
     return namesMadeBy(node).includes(head) && valueMayHave(run, node, head, rest)
   })
   return answers.includes(true) || (answers.includes(undefined) ? undefined : false)
 }
-
-const loopAround = ({ flow }: RunState, inner: FlowNode): LoopNode | undefined =>
-  flow.nodes.find((node): node is LoopNode => node.kind === 'loop' && bodyOf(flow, node).includes(inner))
 
 function valueMayHave(run: RunState, giver: FlowNode, name: string, rest: string): boolean | undefined {
   switch (giver.kind) {
