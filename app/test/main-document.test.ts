@@ -81,7 +81,8 @@ test('a workflow drafts, takes back a marked copy, and puts pictures under the m
 test('tasks that wait ask one after the other, in English, and outlast a reload, a kill and a quit', async () => {
   const { application, agentIds, taskOf } = await applicationWith({ '<i>Reader</i>': () => 'ok' }, 'en')
   const path = writeDocx(join(application.home, '<img src=x>.docx'), ['!标注'])
-  const params = { mode: 'single', agentIds, attachments: [{ name: 'a', path }] }
+  const steps = { mode: 'multi' as const, agentIds: [agentIds[0]!, agentIds[0]!] }
+  const params = { ...steps, attachments: [{ name: 'a', path }] }
   const dialog = () => application.page.locator('.dialog:has(.step-confirm)')
   const isAsked = (message: string) => expect.poll(() => dialog().innerText()).toContain(`Task: ${message}`)
   const ids: string[] = []
@@ -102,6 +103,8 @@ test('tasks that wait ask one after the other, in English, and outlast a reload,
   await application.request('taskStop', ids[1]!)
   await dialog().locator('[data-do=continue]').click()
   await isAsked('three')
+  const goOn = () => application.request('taskConfirmStep', { taskId: ids[0]!, action: 'continue' })
+  await expect.poll(async () => (await goOn()) && (await taskOf(ids[0]!)).status).toBe('done')
   await page.reload()
   await isAsked('three')
   await application.request('taskStop', ids[2]!)
@@ -121,7 +124,7 @@ test('tasks that wait ask one after the other, in English, and outlast a reload,
     else expect(await application.stop()).toBe(0)
     await application.start()
     expect(await taskOf(ids[3]!)).toMatchObject({ status: 'failed', error: expect.stringContaining(told) })
-    await application.request('taskStart', { mode: 'single', agentIds, message: 'again', continueTaskId: ids[3] })
+    await application.request('taskStart', { ...steps, message: 'again', continueTaskId: ids[3] })
     await expect.poll(() => dialog().innerText()).toContain(path)
   }
 })

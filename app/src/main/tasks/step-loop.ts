@@ -195,7 +195,9 @@ async function settleFiles(context: RunContext, round: Round, step: LiveStep): P
     return [{ kind: 'not-written' as const, paths: step.savedFiles ?? [], reason: errorText(error) }]
   })
   addNotes(step, ...savedNotes)
-  const notes = await kept.settle(step, { foreign, wish: wishOf(round) }).catch(error => {
+  // After a single agent the user may take its change back.
+  const isLooked = round.plans.length === 1 && step.status === 'done' && task.mainFile !== null
+  const notes = await kept.settle(step, { foreign, wish: wishOf(round), isLooked }).catch(error => {
     context.log(`[run] 改动前备份整理失败：${errorText(error)}`)
     return []
   })

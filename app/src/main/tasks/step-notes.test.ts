@@ -75,6 +75,8 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
     { path: '/a.docx', unfinished: '' },
   ],
   'not-restored': [{ path: '/a.docx', before: '/b.docx' }],
+  'taken-back': [{ path: '/a.docx', at: '/b.docx' }],
+  'not-taken-back': [{ path: '/a.docx', original: '/b.docx', reason: '磁盘空间不足' }],
   'worked-in': [{ path: '/a.docx' }, { path: '/a.docx', isWhole: true }],
   'worked-in-beside': [{ path: '/a.docx', at: '/b.docx' }],
   'made-new': [

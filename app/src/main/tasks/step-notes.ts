@@ -69,6 +69,8 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'not-written',
     'untouched',
     'pictures-left',
+    'taken-back',
+    'not-taken-back',
     'unanswered',
     'carried-out',
     'not-done',
@@ -129,6 +131,10 @@ export function noteText(note: StepNote): string {
         : '⚠️ 结果核验：本步没有生成或改动文件'
     case 'pictures-left':
       return `（说明：这些图片没有插入文档：${listed(note.paths)}。分不清属于哪处标注的，可按标注的文字或序号（如“图1”）改名后再续接；标注在表格中的和 HEIC 格式的，请手动插入）`
+    case 'taken-back':
+      return `（说明：用户撤回了本步的改动，${note.path} 是改动前的样子；撤回的版本在：${note.at}）`
+    case 'not-taken-back':
+      return `（说明：用户要撤回本步的改动，但没能恢复 ${note.path}：${note.reason}。改动前的版本在：${note.original}）`
     case 'not-written':
       return `⚠️ 结果核验：有内容没能写入这些文件：${listed(note.paths)}。原因：${note.reason}`
     case 'untouched':

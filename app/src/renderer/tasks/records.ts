@@ -3,7 +3,7 @@
 import type { Markup } from '../../drawing/html'
 import type { LocalExecMark, StepEvent, TaskStatus, TokenUsage } from '../../shared/tasks'
 
-export type ChatEntry = SpokenEntry | NoticeEntry | ProcessEntry
+export type ChatEntry = SpokenEntry | NoticeEntry | ProcessEntry | OfferEntry
 
 /** What the user has asked, what a step answers, and what its model thinks. */
 export interface SpokenEntry {
@@ -37,6 +37,16 @@ export interface NoticeEntry {
 export interface ProcessEntry {
   kind: 'process'
   lines: Markup[]
+}
+
+/** What a single agent has done to a document. Its user keeps that or takes it back. */
+export interface OfferEntry {
+  kind: 'offer'
+  name: string
+  original: string
+  decide(action: 'continue' | 'stop'): void
+  /** Somebody has decided, or the task has gone on by itself. */
+  over?: boolean
 }
 
 export interface LiveStep {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openPage } from '../../../test/support/page-window'
 import { summaryOf } from '../../../test/support/tasks'
+import type { StepFileCheck } from '../../shared/tasks'
 
 test('the stop of a dialog that has outlasted its wait still stops the task', async () => {
   const file = { exists: true, size: 1, mtimeMs: 1, hash: 'a' }
@@ -21,4 +22,22 @@ test('the stop of a dialog that has outlasted its wait still stops the task', as
   })
   await page.click('.dialog [data-do=stop]')
   await expect.poll(() => asked.filter(({ name }) => name === 'taskStop')).toMatchObject([{ args: ['a'] }])
+})
+
+test('what a single agent has changed is asked about below its answer, and nowhere else', async () => {
+  const tasks = ['a', 'b'].map(id => summaryOf(id, { status: 'running', message: `要求${id}` }))
+  const answers = { taskList: () => tasks, taskConfirmStep: () => ({ ok: true }) }
+  const { page, push, asked, toast } = await openPage({ answers })
+  await page.click('.card.task >> text=要求a')
+  const stepFileCheck = { name: '合同.docx', path: '/合同.docx', changed: true, original: '/改动前备份/合同.docx' }
+  await push('task', { taskId: 'b', stepIndex: 0, stepFileCheck: stepFileCheck as StepFileCheck })
+  expect(await toast()).toContain('要求b')
+  await push('task', { taskId: 'a', stepIndex: 0, stepFileCheck: stepFileCheck as StepFileCheck })
+  const offer = page.locator('#chat-messages .offer')
+  await expect.poll(() => offer.innerText()).toContain('合同.docx 已改好。改动前的版本在：/改动前备份/合同.docx')
+  expect(await page.locator('.dialog').count()).toBe(0)
+  await offer.locator('[data-do=stop]').click()
+  await expect.poll(() => offer.locator('button:visible').count()).toBe(0)
+  const decided = () => asked.filter(({ name }) => name === 'taskConfirmStep').map(({ args }) => args)
+  await expect.poll(decided).toEqual([[{ taskId: 'a', action: 'stop' }]])
 })

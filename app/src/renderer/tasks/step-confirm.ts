@@ -1,6 +1,11 @@
-/** Any number of tasks may wait for the user after a step. Their dialogs come one after the other. */
+/**
+ * Any number of tasks may wait for the user after a step. Their dialogs come one after the other. What a single agent has
+ * done stands below its answer, where both can be read together.
+ */
 import type { StepFileCheck } from '../../shared/tasks'
 import { API, closeModal, html, state, toast } from '../common'
+import { chatLogOf, chatPush } from './chat/log'
+import { scheduleChatFlush } from './chat/view'
 import { confirmDialog, taskLabel } from './step-confirm-dialog'
 
 /** Between two dialogs, so that the second is seen to be another one. */
@@ -8,17 +13,34 @@ const PAUSE_MS = 120
 
 let shown: HTMLElement | undefined
 
-export function showStepConfirmModal(taskId: string, check: StepFileCheck): void {
-  if (state.confirmPendingTask === null) open(taskId, check)
+export function showStepConfirm(taskId: string, check: StepFileCheck): void {
+  if (check.original) offerChange(taskId, check.name, check.original)
+  else if (state.confirmPendingTask === null) open(taskId, check)
   else if (state.confirmPendingTask !== taskId) enqueue(taskId, check)
 }
 
 /** For a page that has just been loaded. */
 export function showAwaitedConfirms(): void {
-  for (const { id, awaitedCheck } of state.tasks.toReversed()) if (awaitedCheck) showStepConfirmModal(id, awaitedCheck)
+  for (const { id, awaitedCheck } of state.tasks.toReversed()) if (awaitedCheck) showStepConfirm(id, awaitedCheck)
+}
+
+function offerChange(taskId: string, name: string, original: string): void {
+  const decide = (action: 'continue' | 'stop') => {
+    endOffers(taskId)
+    void tell(taskId, action)
+  }
+  chatPush(taskId, { kind: 'offer', name, original, decide })
+  if (taskId === state.currentTaskId) return
+  toast(html`✏️ 任务（${taskLabel(taskId, 18)}）改好了文件，请到它的对话里确认`, 'success', 10_000)
+}
+
+function endOffers(taskId: string): void {
+  for (const entry of chatLogOf(taskId)) if (entry.kind === 'offer') entry.over = true
+  scheduleChatFlush(taskId)
 }
 
 export function dropStepConfirms(taskId: string): void {
+  endOffers(taskId)
   dropQueuedConfirm(taskId)
   if (state.confirmPendingTask === taskId) close()
 }

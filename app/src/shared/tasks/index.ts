@@ -124,6 +124,9 @@ export type StepNote =
   | { kind: 'untouched'; count: number; paths: string[] }
   /** They belong to no mark that could be told, and lie beside the document. */
   | { kind: 'pictures-left'; paths: string[] }
+  /** The user didn't want the change. The step's version lies elsewhere now, or somebody has the document open. */
+  | { kind: 'taken-back'; path: string; at: string }
+  | { kind: 'not-taken-back'; path: string; original: string; reason: string }
   /** Skills that the step is bound to, and that aren't here yet. */
   | { kind: 'without-skills'; names: string[] }
   /** Calls that may have changed something elsewhere; those that have and haven't, of a step that was cut short. */
@@ -324,6 +327,8 @@ export interface StepFileCheck {
   stepNo?: number
   agentName?: string
   tip?: string
+  /** Where the document is as it was, after a single agent: its user keeps the change or takes it back. */
+  original?: string
   /** Other documents that the step's output names, and those of them that only pose as Word files. */
   extraSaves: string[]
   fakeDocx: string[]

@@ -5,7 +5,7 @@
  *
  * A version that broke off gives its place back to the one before it (`unfinished-files.ts`).
  */
-import { constants } from 'node:fs'
+import { constants, createReadStream } from 'node:fs'
 import { access, copyFile, link, mkdir, rm, rmdir, utimes } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
@@ -16,7 +16,7 @@ import { statOf } from '../../../system/lenient-files'
 import { pathKey, samePath } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
-import { takePlaceOf } from '../../../system/whole-files'
+import { replaceFileLater, takePlaceOf } from '../../../system/whole-files'
 import { lossOf } from '../../documents/compared-versions'
 import type { FileToKeep, KeptFile } from '../records'
 import { keptFolder, walkFiles } from './folder-walk'
@@ -38,6 +38,8 @@ export class KeptFiles {
   private readonly _left = new Map<string, string>()
   /** What somebody else has saved while the step was at work. */
   private _theirs: string[]
+  /** What the step has changed, as it was before, while its user looks at that. One that nobody can miss goes afterwards. */
+  private readonly _looked = new Map<string, { copy: string; removed?: () => Promise<void> }>()
 
   /**
    * With the `kept` ones of a step that the application's end has broken off. `remember` puts them into the record of the
@@ -91,9 +93,10 @@ export class KeptFiles {
 
   /**
    * After a step, however it has ended. Answers what the user must know. Somebody else has saved the `foreign` file
-   * meanwhile, so it can't be said that the step has changed it. `wish` is what the user wants changed.
+   * meanwhile, so it can't be said that the step has changed it. `wish` is what the user wants changed. Where that `isLooked`
+   * at, all earlier versions stay until `endLook`.
    */
-  async settle(step: EndedStep, { foreign = '', wish = '' } = {}): Promise<StepNote[]> {
+  async settle(step: EndedStep, { foreign = '', wish = '', isLooked = false } = {}): Promise<StepNote[]> {
     const changed = await this._changes()
     const unfinished = await unfinishedOf(changed, step)
     const copies = {
@@ -110,6 +113,9 @@ export class KeptFiles {
         else {
           const reason = await this._reasonToTell(file, wish)
           if (reason) copies[reason].push(copy)
+          // A kill may come before the look is over.
+          if (isLooked) this._looked.set(pathKey(path), { copy, ...(!reason && { removed: await noteBegun(copy) }) })
+          else if (!reason) await rm(copy, { force: true }).catch(() => {})
         }
       }
       this._kept.delete(pathKey(path))
@@ -159,6 +165,30 @@ export class KeptFiles {
     return this._kept.get(pathKey(path))?.copy ?? ''
   }
 
+  /** Where the document is as the step has found it, while its user looks at what has become of it. */
+  originalOf(path: string): string {
+    return this._looked.get(pathKey(path))?.copy ?? ''
+  }
+
+  /** Answers where the step's version is once the earlier one has its place again. Fails while somebody has it open. */
+  async takeBack(path: string): Promise<string> {
+    const copy = this.originalOf(path)
+    const ending = extname(path)
+    const name = basename(path, ending) + bilingual('（已撤回）', ' (taken back)') + ending
+    const at = await freeFilePath(join(dirname(copy), name))
+    await copyFile(path, at, constants.COPYFILE_EXCL)
+    await replaceFileLater(path, createReadStream(copy))
+    return at
+  }
+
+  async endLook(): Promise<void> {
+    for (const { copy, removed } of this._looked.values()) {
+      if (removed) await rm(copy, { force: true }).catch(() => {})
+      await removed?.()
+    }
+    this._looked.clear()
+  }
+
   /** At the round's end. What nobody has changed needs no copy. */
   async end(): Promise<void> {
     const changed = new Set((await this._changes()).map(({ copy }) => copy))
@@ -197,20 +227,18 @@ export class KeptFiles {
     }
   }
 
-  /** What the user hears of the copy. One that nobody can miss goes. */
+  /** What the user hears of the copy. Nothing of one that nobody can miss. */
   private async _reasonToTell(
     file: Change,
     wish: string,
   ): Promise<'originals' | 'edited' | 'lacking' | 'earlier' | undefined> {
-    const { origin, copy } = file
+    const { origin } = file
     if (origin === 'given') return 'originals'
     if (origin === 'edited') return 'edited'
     const loss = await this._lossOf(file, wish)
     if (loss === 'more') return 'lacking'
     // What the round itself has made in between is nobody's result.
-    if (loss !== 'nothing' && origin !== 'new') return 'earlier'
-    await rm(copy, { force: true }).catch(() => {})
-    return undefined
+    return loss !== 'nothing' && origin !== 'new' ? 'earlier' : undefined
   }
 
   /** The unfinished version stays beside it. */

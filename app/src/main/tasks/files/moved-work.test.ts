@@ -64,7 +64,6 @@ test('a main document that was renamed is asked for', async () => {
   const [path, now] = [writeDocx(join(desk, '合同.docx'), ['甲']), join(desk, '合同（新）.docx')]
   const params = { mode: 'manual', message: '看', attachments: [{ name: '合同.docx', path }] }
   const { id } = run.startTask(params)
-  await expect.poll(() => run.confirmStep(id, 'continue').ok).toBe(true)
   await expect.poll(() => eventsOf(id).some(({ taskEnd }) => taskEnd)).toBe(true)
   renameSync(path, now)
   const again = { ...params, attachments: [], continueTaskId: id }

@@ -47,7 +47,7 @@ async function meanwhile(code: string, times: number, colleagueSaves: (path: str
     document: paragraphsOf(path),
     told: results.map(({ content }) => content.includes('被其他人改动并保存过')),
     result: task.steps[0]!.output,
-    tip: checks[0]!.tip,
+    checks,
   }
 }
 
@@ -81,7 +81,8 @@ test.each<[string, string, boolean[], string[], isWatched?: boolean]>([
     expect(step.result).toMatch(
       /合同\.docx 在本步执行期间被其他人改动并保存过.*本步开始前的版本在：[^；]*合同\.docx(?:；其他人保存的版本在：.*合同_2\.docx)?）$/,
     )
-    expect(step.tip).toContain('被其他人改动并保存过')
+    // Whoever took that back would lose the colleague's work.
+    expect(step.checks).toEqual([])
   },
 )
 

@@ -5,16 +5,20 @@
  * steps are told of it. After a step, `step-check.ts` finds what has happened to it, and the task waits in
  * `confirmations.ts`. Meanwhile the user may mark it and hand it back (`hand-back.ts`).
  */
-import type { FileFingerprint } from '../../../shared/tasks'
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
+import type { FileFingerprint, StepNote } from '../../../shared/tasks'
 import { fileFingerprint, isSameFingerprint } from '../../../system/file-version'
 import { samePath } from '../../../system/paths'
+import { errorText } from '../../../system/util'
 import type { RunContext } from '../context'
 import type { LiveStep, LiveTask } from '../records'
 import { isCurrent, isOver, type Round } from '../round'
-import { notesOf } from '../step-notes'
-import { checkStep } from './step-check'
+import { addNotes, notesOf } from '../step-notes'
+import { checkStep, toldOn } from './step-check'
 
 const STOPPED_AT_CHECK = '用户在主载体文件校验后选择停止'
+const TAKEN_BACK = '已按你的要求撤回本次改动'
 
 interface Runner {
   context: RunContext
@@ -29,24 +33,54 @@ async function lookedAt(path: string, step: LiveStep, before: FileFingerprint): 
   return [other.path, step, { exists: other.kind === 'worked-in', size, mtime: 0, hash: '' }]
 }
 
-/** Shows the user what a finished step has done to the document, and waits. Fails when it is no Word file any more. */
+/**
+ * Shows the user what a finished step has done to the document, and waits. Fails when it is no Word file any more. After a
+ * single agent there is something to confirm only where a change can be taken back.
+ */
 export async function checkMainFileAfterStep(
   { context, saveNow }: Runner,
   round: Round,
   step: LiveStep,
   before: FileFingerprint,
 ): Promise<void> {
-  const { task } = round
+  const { task, plans, kept } = round
   const { confirmations, deps } = context
-  const stepFileCheck = await checkStep(...(await lookedAt(task.mainFile!.path, step, before)))
+  const check = await checkStep(...(await lookedAt(task.mainFile!.path, step, before)))
+  const isAlone = plans.length === 1
+  const original = isAlone && check.changed ? originalOf(round, check.path) : ''
+  if (isAlone && !original) return kept.endLook()
+  const stepFileCheck = original ? { ...check, original, tip: toldOn(step) } : check
   // The wait may be long. Whatever ends the application meanwhile, the step is known to be done.
   await saveNow(task)
   if (isOver(round)) return
   const decision = confirmations.wait(task.id, stepFileCheck)
   deps.emit('task', { taskId: task.id, stepIndex: step.index, stepFileCheck })
+  const isTakenBack = (await decision) === 'stop' && !isOver(round) && original !== ''
+  if (isTakenBack) addNotes(step, await takeBack(round, check.path, original))
+  await kept.endLook()
   if ((await decision) === 'continue' || isOver(round)) return
   step.isRejected = true
-  Object.assign(task, { status: 'stopped', error: STOPPED_AT_CHECK, endedAt: Date.now() })
+  const error = isTakenBack ? TAKEN_BACK : STOPPED_AT_CHECK
+  Object.assign(task, { status: 'stopped', error, endedAt: Date.now() })
   await saveNow(task)
-  if (isCurrent(round)) deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error: STOPPED_AT_CHECK } })
+  if (isCurrent(round)) deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error } })
+}
+
+/** Where the document is as it was. A step can't always change it in its place, and then it is there still. */
+function originalOf({ task, kept }: Round, path: string): string {
+  const version = task.madeFrom?.find(made => made.isVersion && samePath(made.path, path))
+  return kept.originalOf(path) || (version && existsSync(path) ? version.from : '')
+}
+
+async function takeBack({ task, kept }: Round, path: string, original: string): Promise<StepNote> {
+  if (!kept.originalOf(path)) {
+    task.madeFrom = task.madeFrom?.filter(made => !samePath(made.path, path))
+    task.mainFile = { mode: 'existing', name: basename(original), path: original }
+    return { kind: 'taken-back', path: original, at: path }
+  }
+  try {
+    return { kind: 'taken-back', path, at: await kept.takeBack(path) }
+  } catch (error) {
+    return { kind: 'not-taken-back', path, original, reason: errorText(error) }
+  }
 }

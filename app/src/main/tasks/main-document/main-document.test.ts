@@ -17,6 +17,7 @@ import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word
 import type { StepFileCheck } from '../../../shared/tasks'
 import { fileFingerprint } from '../../../system/file-version'
 import { WordMarks } from '../../documents/word-marks'
+import { notesOf } from '../step-notes'
 import { Confirmations } from './confirmations'
 import { mainFilePreview } from './preview'
 import { checkStep } from './step-check'
@@ -208,7 +209,8 @@ test('an attachment is the main document, also without Python, unless attachment
   usePython('/nowhere/python')
   const { through, server, run, seen, folder } = await documentTasks({ 审核: talks })
   const { task, checks } = await through({ mode: 'single', attachments })
-  expect([task.status, checks.map(({ path }) => path)]).toEqual(['done', [attachments[0]!.path]])
+  // It has only been read.
+  expect([task.status, task.mainFile?.path, checks]).toEqual(['done', attachments[0]!.path, []])
   expect(server.requests[0]!.body.messages[0]!.content).toMatch(/【文档文字】\n正文\n字+\n末条\n/)
   expect(server.requests[0]!.body.messages[0]!.content).toContain(`所在目录：${folder}）`)
 
@@ -216,6 +218,33 @@ test('an attachment is the main document, also without Python, unless attachment
   const plain = run.startTask(params, { plainAttachments: true })
   await seen(plain.id, 'taskEnd')
   expect((await through({ ...params, continueTaskId: plain.id })).task).toMatchObject({ round: 2, mainFile: null })
+})
+
+test('what a single agent has changed is kept or taken back, and a question has nothing to confirm', async () => {
+  const wanted = ['', '三十', '九十']
+  const 修订 = (instruction: string) => {
+    const days = wanted.shift()
+    const [, sign] = /【交付(\d{4})/.exec(instruction)!
+    const pair = `【原文】六十日内交货。【改为】${days}日内交货。`
+    return days ? `【交付${sign}：合同.docx】\n${pair}\n【完${sign}】` : '第二条是六十日。'
+  }
+  const { run, start, nextCheck, seen, through } = await documentTasks({ 修订 })
+  const path = writeDocx(join(scratchDir(), '合同.docx'), ['采购合同', '六十日内交货。', '总价4200元。'])
+  const attachments = [{ name: '合同.docx', path }]
+  const { checks } = await through({ mode: 'single', message: '几天内交货？', attachments })
+  expect(checks).toEqual([])
+
+  const task = start({ mode: 'single', message: '改成三十日', attachments })
+  const { original = '' } = await nextCheck(task.id)
+  expect([paragraphsOf(path)[1], paragraphsOf(original)[1]]).toEqual(['三十日内交货。', '六十日内交货。'])
+  run.confirmStep(task.id, 'stop')
+  expect((await seen(task.id, 'taskEnd')).taskEnd).toEqual({ status: 'stopped', error: '已按你的要求撤回本次改动' })
+  expect(paragraphsOf(path)[1]).toBe('六十日内交货。')
+  const [note] = notesOf(task.steps[0]!, 'taken-back')
+  expect(paragraphsOf(note!.at)[1]).toBe('三十日内交货。')
+
+  const kept = await through({ mode: 'single', message: '改成九十日', attachments })
+  expect([kept.task.status, paragraphsOf(path)[1], kept.checks.length]).toEqual(['done', '九十日内交货。', 1])
 })
 
 test('only formatting by hand is a mark, and an unchanged file is read once', async () => {

@@ -48,11 +48,17 @@ export async function checkStep(path: string, step: CheckedStep, before: FileFin
 /** Whoever reads "changed" here looks no further for what isn't in the document. */
 const TOLD = ['changed-by-others', 'not-written', 'undecided', 'not-changed', 'not-worked-in', 'stayed'] as const
 
+/** What was found out about the step. After a single agent there is no next step to speak of. */
+export const toldOn = (step: CheckedStep): string =>
+  notesOf(step, ...TOLD)
+    .map(noteText)
+    .join('\n')
+
 function tipOn(step: CheckedStep, changed: boolean, extraSaves: string[], fakeDocx: string[]): string {
   const onDocument = changed ? CHANGED : UNCHANGED
   const onPictures = changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED
   return [
-    ...notesOf(step, ...TOLD).map(noteText),
+    toldOn(step),
     step._insertsPictures ? onPictures : onDocument,
     !changed && extraSaves.length > 0 && savedElsewhere(extraSaves),
     fakeDocx.length > 0 && fakeFiles(fakeDocx),

@@ -6,12 +6,14 @@ import {
   html,
   type Markup,
   placeChildren,
+  pressed,
   setMarkup,
   showText,
   showWriting,
   state,
+  verbatim,
 } from '../../common'
-import type { ChatEntry, NoticeEntry, ProcessEntry, SpokenEntry } from '../records'
+import type { ChatEntry, NoticeEntry, OfferEntry, ProcessEntry, SpokenEntry } from '../records'
 import { textFlow } from './text-flow'
 
 export interface PaintedEntry {
@@ -33,6 +35,8 @@ export function renderChatEntry(entry: ChatEntry): PaintedEntry {
       return paintPending(entry)
     case 'system':
       return paintNotice(entry)
+    case 'offer':
+      return paintOffer(entry)
   }
 }
 
@@ -145,6 +149,28 @@ function paintNotice(entry: NoticeEntry): PaintedEntry {
       text = entry.text
       sign.hidden = entry.working === true
       spinner.hidden = !entry.working
+    },
+  }
+}
+
+function paintOffer(entry: OfferEntry): PaintedEntry {
+  const element = elementOf(html`
+    <div class="notice offer">
+      <p>✏️ ${verbatim(entry.name)} 已改好。改动前的版本在：${verbatim(entry.original)}</p>
+      <div class="offer-choices">
+        <button type="button" class="btn main" data-do="continue">保留改动</button>
+        <button type="button" class="btn" data-do="stop">撤回改动</button>
+      </div>
+    </div>`)
+  const choices = $('.offer-choices', element)
+  choices.addEventListener('click', event => {
+    const { action } = pressed(event)
+    if (action === 'continue' || action === 'stop') entry.decide(action)
+  })
+  return {
+    element,
+    update() {
+      choices.hidden = entry.over === true
     },
   }
 }

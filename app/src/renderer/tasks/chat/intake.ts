@@ -8,7 +8,7 @@ import { $, html, shortened, speak, state, toast, verbatim } from '../../common'
 import { chunkOf, withPiece } from '../chunks'
 import { saysInChat } from '../in-chat'
 import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender, switchPanelTab } from '../panel'
-import { dropStepConfirms, showStepConfirmModal } from '../step-confirm'
+import { dropStepConfirms, showStepConfirm } from '../step-confirm'
 import { addHits, addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, taskLive } from './live-model'
 import { addChatSystem, chatLogOf, endPending, tellEnding } from './log'
@@ -40,7 +40,7 @@ export function onTaskEvent(given: TaskEvent): void {
     taskLive(id).progress = videoProgress
     scheduleTaskListRender()
   }
-  if (stepFileCheck) showStepConfirmModal(id, stepFileCheck)
+  if (stepFileCheck) showStepConfirm(id, stepFileCheck)
   if (taskStopping) beginStop(id)
   if (taskEnd) endTask(id, taskEnd)
 }
@@ -53,7 +53,7 @@ function tellInChat(id: string, { stepIndex = -1, ...news }: TaskEvent): void {
   if (stepEnd) closeAnswer(id, stepIndex, stepEnd)
   const hits = aboutHits(stepKbHits, kbRoot, kbNotes)
   if (hits) addHits(id, stepIndex, hits)
-  if (stepFileCheck) addChatSystem(id, aboutFileCheck(stepFileCheck))
+  if (stepFileCheck && !stepFileCheck.original) addChatSystem(id, aboutFileCheck(stepFileCheck))
 }
 
 /** Streamed pieces are joined, so that a late answer costs no text. */

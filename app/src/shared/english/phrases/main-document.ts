@@ -28,6 +28,12 @@ export const mainDocument: Phrases = [
     '：本步骤未真实修改或结果不符合预期，立即停止本次多Agent操作。',
     ': the step has changed nothing, or not what you wanted.',
   ],
+  [' 已改好。改动前的版本在：', ' was changed. As it was before, it lies here: '],
+  ['保留改动', 'Keep the change'],
+  ['撤回改动', 'Take it back'],
+  ['✏️ 任务（', '✏️ A task ('],
+  ['）改好了文件，请到它的对话里确认', ') has changed a file. Its chat asks whether to keep that.'],
+  ['已按你的要求撤回本次改动', 'The change was taken back, as you wanted'],
   ['⏸ 另一个任务（', '⏸ Another task ('],
   [
     '）也到了主载体确认步骤：已排队，处理完当前确认框后会自动弹出',

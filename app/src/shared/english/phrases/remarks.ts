@@ -138,6 +138,14 @@ const resuming: Forms = [
     '(What this step has written was worked into {1}. Everything else is as it was.)',
   ],
   [
+    '（说明：用户撤回了本步的改动，{name} 是改动前的样子；撤回的版本在：{rest}）',
+    '(The user has taken back what this step has changed. {1} is as it was before, and the version that was taken back is here: {2})',
+  ],
+  [
+    '（说明：用户要撤回本步的改动，但没能恢复 {name}：{why}。改动前的版本在：{rest}）',
+    '(The user wanted to take back what this step has changed, but {1} could not be put back: {2}. The version before it is here: {3})',
+  ],
+  [
     '（说明：本步写出的全文已代替 {name} 原有的内容）',
     '(The whole text that this step has written took the place of what was in {1}.)',
   ],
