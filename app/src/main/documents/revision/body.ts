@@ -18,6 +18,8 @@ export interface Piece {
 
 /** One of a new version. */
 export interface NewLine extends Line {
+  /** Which line of the text it is, where that is known. */
+  own?: number
   /** In Word's own form, where it comes from a Word file. */
   source?: string
   /** What stands around the rows of its table there. */

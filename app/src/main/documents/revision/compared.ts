@@ -1,5 +1,6 @@
 /** A text beside a new version of it: which lines are the same ones, and what the version lacks or has anew. */
 import { ALIKE, type Matches, matchLines, worthIn } from './alignment'
+import type { NewLine } from './body'
 import { isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
 import { isPlaceholder, maybeInBrackets, maybePlaceholder } from './placeholders'
 import { isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
@@ -32,7 +33,7 @@ export class Compared {
 
   constructor(
     readonly lines: readonly Line[],
-    readonly version: readonly Line[],
+    readonly version: readonly NewLine[],
     private readonly _wish: Wish,
   ) {
     this.old = lines.map(spokenOf)
@@ -45,15 +46,16 @@ export class Compared {
     const maybe = ({ text }: Line) => maybePlaceholder(text) || maybeInBrackets(text)
     const placeholders = new Set(places.filter(at => maybe(version[at]!) && !words.has(this.new[at]!.words)))
     this.placeholders = placeholders
-    const said = _wish.isNew ? [] : places.filter(at => this.says(at))
+    const said = _wish.isNew ? [] : places.filter(at => this.says(at) && version[at]!.own === undefined)
     const spoken = said.map(at => this.new[at]!)
     const unsure = new Set<number>()
     const found = matchLines(this.old, spoken, this._worthIn(said, worthIn(this.old, spoken)), unsure)
     for (const index of unsure) this.unsure.add(said[index]!)
     this.matches = new Map(Array.from(found, ([index, own]) => [said[index]!, own]))
     this._leaveNewSections()
+    for (const at of places) if (version[at]!.own !== undefined) this.matches.set(at, version[at]!.own)
     this.placeOf = new Map(Array.from(this.matches, ([at, own]) => [own, at]))
-    this.known = this.matches.size / Math.max(1, said.length)
+    this.known = this.matches.size / Math.max(1, places.filter(at => this.says(at)).length)
     for (const at of placeholders) {
       if (!isPlaceholder(version[at]!.text) && !this._standsForText(at)) placeholders.delete(at)
     }
@@ -64,11 +66,12 @@ export class Compared {
     const quoted = new Set(this.quoted)
     const bonus = quoted.size === 1 ? QUOTED : MEANT
     // Where the wish quotes a line, a number alone makes no other one the line that is meant.
+    const taken = new Set(this.version.map(({ own }) => own))
     const isKnown = (own: number, at: number) =>
       quoted.size === 0 || quoted.has(own) || likeness({ ...this.old[own]!, number: '' }, this.new[at]!) >= ALIKE
     return (own: number, index: number): number => {
       const at = said[index]!
-      const worth = worthOf(own, index)
+      const worth = taken.has(own) ? 0 : worthOf(own, index)
       const isMatch = worth > 0 && (this._isSame(own, at) || (this.maybeReworded(own, at) && isKnown(own, at)))
       return isMatch ? worth + (meant.has(own) ? bonus : 0) : 0
     }

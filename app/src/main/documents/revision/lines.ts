@@ -16,6 +16,8 @@ export interface Line {
   level: number
   /** Of a table's row. */
   cells?: string[]
+  /** In which columns its cells begin, where some go over several. */
+  starts?: readonly number[]
   /** A note, a box or a drawing says it, which no text can change. */
   isFixed?: true
   /** The same as models also write it: without formulas and fields, or with what a row shares with the one above it. */

@@ -5,7 +5,7 @@
  */
 
 import { addNewLines } from './additions'
-import type { Plan } from './body'
+import type { NewLine, Plan } from './body'
 import { Compared } from './compared'
 import type { Line, Spoken } from './lines'
 import { missingLines, removeLines } from './removals'
@@ -13,7 +13,7 @@ import { linesOf } from './sections'
 import type { Wish } from './wish'
 import { differencesIn } from './wording'
 
-export function planOf(lines: readonly Line[], version: readonly Line[], wish: Wish): Plan {
+export function planOf(lines: readonly Line[], version: readonly NewLine[], wish: Wish): Plan {
   const both = new Compared(lines, version, wish)
   const plan: Plan = {
     reworded: new Map(),

@@ -158,13 +158,13 @@ class Pieces {
       return text || this._merged[column - width] || ''
     })
     for (const [index, cell] of read.entries()) if (cell.isMerged) cell.above = filled[index]!
-    const isMerged = read.some(cell => cell.isMerged)
+    const line: Line = { text: texts.join('\t'), level: 0, cells: texts }
+    if (read.some(cell => cell.isMerged)) line.typed = inColumns(filled).join('\t')
+    if (column > read.length) line.starts = startsOf(read)
     this.all.push({
       source: row.source,
       block: this._block,
-      lines: [
-        { text: texts.join('\t'), level: 0, cells: texts, ...(isMerged && { typed: inColumns(filled).join('\t') }) },
-      ],
+      lines: [line],
       hanging,
       reworded: ([now]) => withCells(row.source, read, now!),
       rest: isOfWords =>
@@ -193,6 +193,9 @@ interface Cell extends Element {
   isMerged: boolean
   above?: string
 }
+
+const startsOf = (cells: readonly Pick<Cell, 'width'>[]): number[] =>
+  cells.map((_, index) => cells.slice(0, index).reduce((sum, { width }) => sum + width, 0))
 
 /** In columns, by a cell's properties. */
 const widthOf = (properties: string): number =>
@@ -278,13 +281,7 @@ function withCells(source: string, cells: readonly Cell[], now: Line): string | 
 function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly string[] | undefined {
   if (wanted.length === cells.length) return wanted
   const columns = cells.reduce((sum, { width }) => sum + width, 0)
-  if (wanted.length === columns) {
-    let column = 0
-    return cells.map(({ width }) => {
-      column += width
-      return wanted[column - width]!
-    })
-  }
+  if (wanted.length === columns) return startsOf(cells).map(start => wanted[start]!)
   const filled = wanted.filter(text => text.trim())
   if (filled.length !== cells.filter(({ text }) => text.trim()).length) return undefined
   return cells.map(({ text }) => (text.trim() ? filled.shift()! : text))

@@ -1,0 +1,98 @@
+/** Forms of the kinds that people have, filled in by answers of the kinds that models give. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { writeWordXml } from '../../../../test/support/word'
+import { readWordText } from '../word-file'
+import { changedText } from '.'
+import { changedWordFile } from './word-file'
+
+/** A cell that goes over more columns names them: "2×备注". */
+function wordTable(rows: readonly string[]): string {
+  const cell = (text: string) => {
+    const [, width, said = text] = /^(\d)×(.*)$/.exec(text) ?? []
+    return `<w:tc><w:tcPr>${width ? `<w:gridSpan w:val="${width}"/>` : ''}</w:tcPr><w:p><w:r><w:t>${said}</w:t></w:r></w:p></w:tc>`
+  }
+  return `<w:tbl><w:tblPr/>${rows.map(row => `<w:tr>${row.split('|').map(cell).join('')}</w:tr>`).join('')}</w:tbl>`
+}
+
+const pairs = (...changes: [old: string, now: string][]) =>
+  `${changes.map(([old, now]) => `【原文】${old}\n【改为】${now}`).join('\n\n')}\n【完】`
+
+const PATIENT = ['项目|内容', '患者姓名|', '联系电话|', '过敏史|']
+const FILLED = ['项目|内容', '患者姓名|张建国', '联系电话|13800001111', '过敏史|']
+const STAFF = ['姓名||性别|', '部门||入职日期|年  月  日', '2×家庭住址|2×']
+const STAFF_FILLED = ['姓名|李敏|性别|女', '部门||入职日期|2026年3月1日', '家庭住址||文三路9号|']
+const ROTA = ['姓名|工号|班次', '||', '||']
+const ROTA_FILLED = ['姓名|工号|班次', '赵强|A017|夜班', '||']
+const TICKS = ['是否住院|□ 是  □ 否', '是否过敏|□ 是  □ 否']
+const TICKED = ['是否住院|☑ 是  □ 否', '是否过敏|□ 是  ☑ 否']
+
+test.each([
+  [
+    'a label with its value behind it',
+    PATIENT,
+    pairs(['患者姓名', '患者姓名 张建国'], ['联系电话', '联系电话：13800001111']),
+    FILLED,
+  ],
+  [
+    'a value below its label',
+    PATIENT,
+    pairs(['患者姓名', '患者姓名\n张建国'], ['联系电话', '联系电话\n13800001111']),
+    FILLED,
+  ],
+  [
+    'rows that end in an empty cell',
+    PATIENT,
+    pairs(['患者姓名\t', '患者姓名\t张建国'], ['| 联系电话 | |', '| 联系电话 | 13800001111 |']),
+    FILLED,
+  ],
+  [
+    'the value as what comes behind the label',
+    PATIENT,
+    '【原文】患者姓名【此后新增】张建国\n【原文】联系电话【此后新增】13800001111【完】',
+    FILLED,
+  ],
+  ['lines of their own', PATIENT, '- **患者姓名**：张建国\n- **联系电话**：13800001111', FILLED],
+  [
+    'the whole table in Markdown',
+    PATIENT,
+    FILLED.map((row, at) => `|${row}|${at ? '' : '\n|---|---|'}`).join('\n'),
+    FILLED,
+  ],
+  ['several labels in a row', STAFF, '姓名：李敏\n性别：女\n入职日期：2026年3月1日\n家庭住址：文三路9号', STAFF_FILLED],
+  [
+    'several labels in a line',
+    STAFF,
+    '姓名：李敏　性别：女\n入职日期：2026年3月1日\n家庭住址\t文三路9号',
+    STAFF_FILLED,
+  ],
+  ['room below the labels', ROTA, '姓名：赵强\n工号：A017\n班次：夜班', ROTA_FILLED],
+  ['a new row where rows are free', ROTA, '姓名\t工号\t班次\n赵强\tA017\t夜班', ROTA_FILLED],
+  ['boxes to tick', TICKS, '是否住院：是\n是否过敏\t否', TICKED],
+  ['another value', FILLED, '联系电话：021-5555', FILLED.with(2, '联系电话|021-5555')],
+  [
+    'English',
+    ['Full name|', 'Date of birth|'],
+    pairs(['Full name', 'Full name: Maria Lopez']),
+    ['Full name|Maria Lopez', 'Date of birth|'],
+  ],
+])('a form is filled in its cells by %s', async (_what, form, text, filled) => {
+  const file = writeWordXml(
+    join(scratchDir(), 'a.docx'),
+    `${wordTable(form)}<w:p><w:r><w:t>请如实填写。</w:t></w:r></w:p>`,
+  )
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '把表填好' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const read = (await readWordText(file)).text.trim().split(/\n+/)
+  expect(read).toEqual([...filled.map(row => row.replaceAll('|', '\t')), '请如实填写。'])
+})
+
+test('a form in Markdown is filled in its cells', () => {
+  const form = '| 项目 | 内容 |\n| --- | --- |\n| 患者姓名 |  |\n| 备注 |  |\n'
+  expect(changedText(form, pairs(['患者姓名', '患者姓名：张建国']), '填好').content).toBe(
+    form.replace('患者姓名 |  |', '患者姓名 | 张建国 |'),
+  )
+})

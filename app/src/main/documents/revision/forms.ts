@@ -1,0 +1,248 @@
+/**
+ * Forms in tables: labels with room beside or below them. However somebody writes down what belongs there, as a row, as
+ * "姓名：张建国" or as a label that has its value behind it, it stands in the free cell at last.
+ */
+import type { NewLine, Plan } from './body'
+import type { Line } from './lines'
+
+const LONGEST_LABEL = 60
+const BOX = /[□☐○]/
+const OPTION = /([□☐○])(\s*)([^□☐○☑☒■●]+)/g
+const lettersOf = (text: string): string => text.normalize('NFKC').replace(/[^\p{L}\p{N}]+/gu, '')
+
+export class Form {
+  private readonly _filled = new Map<number, readonly string[]>()
+  /** The rows that have room, by what their cells say. */
+  private readonly _rows = new Map<string, number[]>()
+  private _last = -1
+
+  /** Where `isAnew`, values may take the place of others. */
+  constructor(
+    private readonly _lines: readonly Line[],
+    private readonly _isAnew = false,
+  ) {
+    for (const own of _lines.keys()) {
+      const cells = this._cellsOf(own)
+      const hasRoom = (_isAnew && cells.length === 2) || cells.some(isRoom) || this._hasRoomBelow(own)
+      if (cells.length < 2 || !hasRoom) continue
+      for (const label of new Set(this._labelsOf(own).map(lettersOf)))
+        if (label) this._rows.set(label, [...(this._rows.get(label) ?? []), own])
+    }
+  }
+
+  /** Whether what somebody writes of a row is no more than its cells and what is to stand in free ones. */
+  fill(said: Pick<Line, 'text' | 'cells'>, isQuoted = false): number | undefined {
+    const rows = [...new Set(labelsIn(said).flatMap(label => this._rows.get(label) ?? []))]
+    // Labels may stand there several times, and a form is filled from top to bottom.
+    const isBehind = (own: number) => own >= this._last
+    for (const own of [...rows.filter(isBehind), ...rows.filter(own => !isBehind(own))]) {
+      const isWhole = said.cells?.length === this._cellsOf(own).length
+      const parts = partsOf(said, this._labelsOf(own), isQuoted)
+      const rows = (isWhole && this._filledRow(own, said.cells!)) || this._filledBy(own, parts, isWhole)
+      if (!rows) continue
+      for (const [row, cells] of rows) this._filled.set(row, cells)
+      this._last = own
+      return rows[0]![0]
+    }
+    return undefined
+  }
+
+  /** The same of a passage that quotes cells, and of what shall stand there. */
+  fillQuoted(quoted: readonly Line[], now: readonly Line[], isMore = false): boolean {
+    const wanted = isMore ? [...quoted, ...now] : now
+    const isLabel = ({ text, cells = text.split('|') }: Line) => {
+      const labels = cells.map(lettersOf).filter(Boolean)
+      return labels.length > 0 && labels.every(label => this._rows.has(label))
+    }
+    if (quoted.length === 0 || !quoted.every(isLabel)) return false
+    const [label, ...value] = wanted
+    // Some write the value below its label.
+    const isBelow = quoted.length === 1 && value.length > 0 && value.every(({ cells }) => !cells) && isLabel(label!)
+    const said = isBelow
+      ? [{ text: '', cells: [label!.text.trim(), value.map(({ text }) => text).join('\n')] }]
+      : wanted.filter(({ text }) => !quoted.some(line => lettersOf(line.text) === lettersOf(text)))
+    if (said.length === 0 || said.length > quoted.length) return false
+    const before = new Map(this._filled)
+    if (said.every(line => this.fill(line, true) !== undefined)) return true
+    this._filled.clear()
+    for (const [own, cells] of before) this._filled.set(own, cells)
+    return false
+  }
+
+  /** Whether it is a cell of its own, and not a part of the one beside or above it. */
+  private _isFree(own: number, place: number): boolean {
+    const { cells = [], starts } = this._lines[own]!
+    return starts?.includes(place) !== false && this._labelsOf(own)[place] === cells[place]
+  }
+
+  /** Those that say more now, in their order. */
+  rows(): (NewLine & { own: number })[] {
+    return [...this._filled]
+      .sort(([one], [other]) => one - other)
+      .map(([own, cells]) => ({ text: cells.join('\t'), level: 0, cells: [...cells], own }))
+  }
+
+  private _hasRoomBelow(own: number): boolean {
+    const { cells = [] } = this._lines[own + 1] ?? {}
+    return cells.length === this._lines[own]!.cells?.length && cells.every(cell => !cell.trim())
+  }
+
+  private _cellsOf(own: number): readonly string[] {
+    return this._filled.get(own) ?? this._lines[own]?.cells ?? []
+  }
+
+  /** With what a row shares with the one above it. */
+  private _labelsOf(own: number): readonly string[] {
+    const { cells = [], typed } = this._lines[own]!
+    return typed?.split('\t') ?? cells
+  }
+
+  /** By a whole row, whose cells stand where they belong. */
+  private _filledRow(own: number, said: readonly string[]): [own: number, cells: readonly string[]][] | undefined {
+    const [cells, labels] = [this._cellsOf(own), this._labelsOf(own)]
+    const isSame = (text: string, place: number) => lettersOf(text) === lettersOf(labels[place]!)
+    const written = said.map((text, place) => {
+      if (isSame(text, place)) return BOX.test(labels[place]!) ? text : cells[place]!
+      if (!text.trim()) return cells[place]!
+      return this._isFree(own, place) ? withValue(cells[place]!, text) : undefined
+    })
+    const isKnown = said.some((text, place) => lettersOf(text) && isSame(text, place))
+    if (!isKnown || written.includes(undefined) || written.every((text, place) => text === cells[place]))
+      return undefined
+    return [[own, written as string[]]]
+  }
+
+  private _filledBy(
+    own: number,
+    said: readonly string[],
+    isWhole: boolean,
+  ): [own: number, cells: readonly string[]][] | undefined {
+    const labels = this._labelsOf(own)
+    const cells = [...this._cellsOf(own)]
+    const below = [...this._cellsOf(own + 1)]
+    const changed = new Set<number>()
+    let at = -1
+    for (const text of said) {
+      const label = labels.findIndex((cell, place) => place > at && lettersOf(cell) === lettersOf(text))
+      if (label >= 0 && lettersOf(text)) {
+        // The same with other ticks.
+        if (BOX.test(labels[label]!) && text !== cells[label]) {
+          cells[label] = text
+          changed.add(own)
+        }
+        at = label
+        continue
+      }
+      if (at < 0) return undefined
+      const next = cells.findIndex((_, place) => place > at && this._isFree(own, place))
+      const oldValue = this._isAnew && cells.length === 2 ? text : undefined
+      const written = next < 0 ? undefined : (withValue(cells[next]!, text) ?? oldValue)
+      if (written !== undefined) {
+        cells[next] = written
+        at = next
+        changed.add(own)
+      } else if (!isWhole && this._hasRoomBelow(own) && !below[at]!.trim()) {
+        below[at] = text
+        changed.add(own + 1)
+      } else return undefined
+    }
+    const rows = [...changed].map((row): [number, readonly string[]] => [row, row === own ? cells : below])
+    return rows.length > 0 ? rows : undefined
+  }
+}
+
+/** What may be one at the beginning of a line. */
+function labelsIn({ text, cells }: Pick<Line, 'text' | 'cells'>): string[] {
+  if (cells) return cells.map(lettersOf)
+  const said = text.slice(0, LONGEST_LABEL)
+  return Array.from(`${said} `.matchAll(/[\s：:|]/g), ({ index }) => lettersOf(said.slice(0, index)))
+}
+
+const isRoom = (cell: string): boolean => withValue(cell, '') !== undefined || BOX.test(cell)
+
+/** What stands in a cell once it says that; nothing where it says something else already. */
+function withValue(cell: string, value: string): string | undefined {
+  if (BOX.test(cell)) {
+    const isMeant = (option: string) => lettersOf(option) === lettersOf(value)
+    const ticked = cell.replace(OPTION, (all, _box, blanks: string, option: string) =>
+      isMeant(option) ? `☑${blanks}${option}` : all,
+    )
+    return ticked === cell ? undefined : ticked
+  }
+  // "年  月  日" and "（待填写）" are places for a value, too.
+  const parts = cell.split(/[\s_]+/).filter(Boolean)
+  const isPattern = parts.length > 1 && parts.every(part => part.length === 1 && (!value || value.includes(part)))
+  return !lettersOf(cell) || isPattern || /^[（([【<].*[）)\]】>]$/.test(cell.trim()) ? value : undefined
+}
+
+/** Its cells, or what stands behind each of the labels that a line names: "姓名：李敏　性别：女". */
+function partsOf(
+  { text, cells }: Pick<Line, 'text' | 'cells'>,
+  labels: readonly string[],
+  isQuoted: boolean,
+): string[] {
+  const row = cells ?? (isQuoted && text.includes('|') ? text.split('|') : undefined)
+  if (row) return row.map(cell => cell.trim()).filter(Boolean)
+  const said = text.replaceAll('**', '').trim()
+  const names = labels.map(label => label.replace(/[\s：:]+$/, '')).filter(label => lettersOf(label))
+  if (!names.some(name => said.startsWith(name))) return []
+  const written = names.map(name => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|')
+  // Only whoever quotes the label may leave out the colon.
+  const label = new RegExp(`(?:^|[\\s，,；;、])(${written})\\s*(?:[：:]\\s*${isQuoted ? '|\\s' : ''})`, 'g')
+  const found = [...said.matchAll(label)]
+  if (found[0]?.index !== 0) return []
+  return found.flatMap(({ 0: all, 1: name = '', index }, at) => [
+    name,
+    said.slice(index + all.length, found[at + 1]?.index).trim(),
+  ])
+}
+
+/** Lines of a version that fill in a form, as the rows that they are then. */
+export function withRowsFilled(version: readonly NewLine[], lines: readonly Line[]): readonly NewLine[] {
+  const paragraphs = lines.filter(({ cells }) => !cells).map(({ text }) => text)
+  const labelOf = (text: string) => /^[^：:]*[：:]/.exec(text)?.[0]
+  // A text may have the same label outside its table.
+  const isElsewhere = ({ text, cells }: Line) =>
+    !cells && paragraphs.some(own => own === text || (labelOf(text) && labelOf(own) === labelOf(text)))
+  const fill = (form: Form) => version.map(line => (isElsewhere(line) ? undefined : form.fill(line)))
+  const anew = new Form(lines, true)
+  const places = fill(anew)
+  const isOnlyForm = places.every(own => own !== undefined)
+  const form = isOnlyForm ? anew : new Form(lines)
+  const found = isOnlyForm ? places : fill(form)
+  // Each row once, in the order in which they stand there.
+  const rows = form.rows()
+  if (rows.length === 0) return version
+  return version.flatMap((line, at): NewLine | NewLine[] => {
+    if (found[at] === undefined) return line
+    const isLast = !found.slice(at + 1).some(own => own !== undefined)
+    return rows.splice(0, isLast ? rows.length : 1)
+  })
+}
+
+/** New rows stand in those that a table has left free for them. */
+export function fillFreeRows(lines: readonly Line[], version: readonly NewLine[], plan: Plan): void {
+  const { added, reworded } = plan
+  const isFree = (own: number) => {
+    const { cells = [], typed } = lines[own] ?? {}
+    return cells.length > 1 && !(typed ?? '').trim() && cells.every(cell => !cell.trim()) && !reworded.has(own)
+  }
+  const fill = (first: number, wanted: readonly number[]) => {
+    let free = first
+    return wanted.filter(at => {
+      if (!isFree(free) || version[at]!.cells?.length !== lines[free]!.cells!.length) return true
+      reworded.set(free++, at)
+      return false
+    })
+  }
+  for (const [behind, wanted] of added) {
+    if (!lines[behind]?.cells) continue
+    let free = behind + 1
+    while (isFree(free - 1)) free--
+    const left = fill(free, wanted)
+    if (left.length > 0) added.set(behind, left)
+    else added.delete(behind)
+  }
+  const [first, ...others] = [...lines.keys()].filter(own => isFree(own) && !isFree(own - 1))
+  if (first !== undefined && others.length === 0) plan.unplaced = fill(first, plan.unplaced)
+}
