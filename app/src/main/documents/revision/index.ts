@@ -31,7 +31,7 @@ export {
   withAskedLabels,
   withoutTalkBehind,
 } from './passage-forms'
-export type { Wanted } from './wish'
+export { type Wanted, wordsOf } from './wish'
 
 /** `wish` is what the user wants changed. */
 function changedBody(body: Body, written: readonly NewLine[], wish: Wanted): Changed {

@@ -41,13 +41,17 @@ async function through({ run, eventsOf }: ReturnType<typeof taskRunner>, params:
   return run.getTask(id)
 }
 const boldIn = (file: string) => withDocx<string[]>(file, 'show([p.runs[0].text for p in d.paragraphs])')
-/** A model that has set no marks is asked what its answer is meant for, and which lines of it are the text. */
+/**
+ * A model that has set no marks is asked what its answer is meant for, and which lines of it are the text, and then for
+ * the changes that its version leaves unclear.
+ */
 const whenAsked =
-  (meant: string, replies: readonly Reply[]) =>
+  (meant: string, replies: readonly Reply[], changes = '无') =>
   ({ body: { messages } }: ModelRequest): Reply => {
-    const isAsked = /是不是要写进文件|还是代替全文|要从文件里删掉/.test(messages[0]!.content)
+    const isAsked = /是不是要写进文件|还是代替全文/.test(messages[0]!.content)
     const [, first, last] = /哪几行.*?(\d+)\| 采购合同.*\n(\d+)\| 甲方（盖章）/s.exec(messages.at(-1)!.content) ?? []
     if (first) return [`${first}-${last}`]
+    if (messages[0]!.content.includes('一份文件要怎么改')) return [changes]
     return isAsked
       ? [meant]
       : replies[Math.min(messages.filter(({ role }) => role === 'assistant').length, replies.length - 1)]!
@@ -228,7 +232,8 @@ test.each([
 ])('a summary that is %s comes to the contract whose clauses it repeats', async (_how, skillIds) => {
   const summary = ['交货要点', '甲方向乙方采购水泵十台。', '合同总价4200元。']
   const text = summary.join('\n\n')
-  const replies = skillIds.length > 0 ? [saved(text), ['已保存。'], ['yes']] : [[text], ['change'], ['1-5'], ['yes']]
+  const more = [`【原文】${LINES[3]}\n【此后新增】\n${text}\n【完】`]
+  const replies = skillIds.length > 0 ? [saved(text), ['已保存。'], more] : [[text], ['change'], ['1-5'], more]
   await using server = await startModelServer(({ index }) => replies[index]!)
   const path = contractIn(scratchDir())
   const attachments = [{ name: '合同.docx', path }]
@@ -238,12 +243,12 @@ test.each([
 })
 
 test.each([
-  ['replace', true],
-  ['neither', false],
+  ['全文', true],
+  ['无', false],
 ])(
   'a document that was written anew, and shorter, is that text alone only if it takes its place: %s',
-  async (part, isAll) => {
-    const replies = [SHORTER.join('\n\n'), 'change', '1-9', 'yes', part]
+  async (said, isAll) => {
+    const replies = [SHORTER.join('\n\n'), 'change', '1-9', said]
     await using server = await startModelServer(({ index }) => [replies[index]!])
     const path = join(scratchDir(), '报告.md')
     writeFileSync(path, REPORT.join('\n\n'))
@@ -299,11 +304,11 @@ test.each<[string, string, string, (request: ModelRequest) => Reply, string[], n
 })
 
 test.each([
-  ['yes', 'A-2,5300\n'],
-  ['no', 'A-1,4200\nA-2,5300\n'],
-])('a row that a saved table lacks goes only if it is to go: %s', async (isToGo, rows) => {
+  ['【原文】A-1,4200【改为】（删除）', 'A-2,5300\n'],
+  ['无', 'A-1,4200\nA-2,5300\n'],
+])('a row that a saved table lacks goes only if it is to go: %s', async (changes, rows) => {
   const save = callTools(['save_file', { path: '价目.csv', content: '型号,单价\nA-2,5300\n' }])
-  await using server = await startModelServer(whenAsked(isToGo, [save, ['已保存。']]))
+  await using server = await startModelServer(whenAsked('change', [save, ['已保存。']], changes))
   const file = join(scratchDir(), '价目.csv')
   writeFileSync(file, '型号,单价\nA-1,4200\nA-2,5300\n')
   const attachments = [{ name: '价目.csv', path: file }]
@@ -313,7 +318,7 @@ test.each([
     skillIds: ['写作'],
   })
   const saved = readFileSync(join(projectDir, '价目.csv'), 'utf8').replace('\ufeff', '').replaceAll('\r', '')
-  expect([saved, finalText.includes('保留了这些内容')]).toEqual([`型号,单价\n${rows}`, isToGo === 'no'])
+  expect([saved, finalText.includes('保留了这些内容')]).toEqual([`型号,单价\n${rows}`, changes === '无'])
 })
 
 const ROWS = ['编号\t名称\t数量', 'E-01\t投影仪\t2', 'E-02\t音箱\t4', 'E-03\t话筒\t6']
@@ -327,11 +332,8 @@ test.each<[string, string, string, boolean, string[]]>([
   ['a saved table without the last row', '话筒不要了', asMarkdown(ROWS.slice(0, 3)), true, ROWS.slice(0, 3)],
 ])('%s changes the table, and nothing around it', async (_what, message, text, isSaved, rows) => {
   const reply: Reply = isSaved ? callTools(['save_file', { path: '清单.docx', content: text }]) : [text]
-  await using server = await startModelServer(request =>
-    whenAsked(/要从文件里删掉/.test(request.body.messages[0]!.content) ? 'yes' : 'change', [reply, ['已改好。']])(
-      request,
-    ),
-  )
+  const gone = `【原文】${ROWS[3]}\n【改为】（删除）\n【完】`
+  await using server = await startModelServer(whenAsked('change', [reply, ['已改好。']], gone))
   const file = join(scratchDir(), '清单.docx')
   const lines = `
 rows = [row.split('\\t') for row in json.loads(args[1])]
@@ -352,20 +354,20 @@ d.save(args[0])`
 })
 
 test.each([
-  ['yes', '到会的其实是孙七和周八', ['参会人：孙七、周八']],
-  ['no', '孙七和周八也来了', ['参会人：张三、李四', '参会人：孙七、周八']],
+  ['【原文】参会人：张三、李四\n【改为】参会人：孙七、周八', '到会的其实是孙七和周八', ['参会人：孙七、周八']],
+  ['无', '孙七和周八也来了', ['参会人：张三、李四', '参会人：孙七、周八']],
 ])(
   'a line for the minutes stands where its label does; the old one goes only if it is to: %s',
-  async (isToGo, message, people) => {
+  async (changes, message, people) => {
     const save = callTools(['save_file', { path: '纪要.md', content: '参会人：孙七、周八' }])
-    await using server = await startModelServer(whenAsked(isToGo, [save, ['已保存。']]))
+    await using server = await startModelServer(whenAsked('change', [save, ['已保存。']], changes))
     const file = join(scratchDir(), '纪要.md')
     const minutes = (lines: string[]) => ['会议纪要', ...lines, '讨论了春季招聘。', '待办', '王五整理名单。']
     writeFileSync(file, minutes(['参会人：张三、李四']).join('\n'))
     const attachments = [{ name: '纪要.md', path: file }]
     const { projectDir, finalText } = await taskRunner(server).finish({ message, attachments, skillIds: ['写作'] })
     expect(readFileSync(join(projectDir, '纪要.md'), 'utf8').trim().split('\n')).toEqual(minutes(people))
-    expect(finalText.includes('保留了这些内容')).toBe(isToGo === 'no')
+    expect(finalText.includes('保留了这些内容')).toBe(changes === '无')
   },
 )
 

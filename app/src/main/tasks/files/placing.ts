@@ -9,15 +9,16 @@ import { statOf } from '../../../system/lenient-files'
 import { bilingual } from '../../../system/user-language'
 import { replaceFileLater } from '../../../system/whole-files'
 import { type Limits, WORKER_TIMEOUT } from '../../../system/workers'
-import { type ChangedCopy, changedCopy, isOfWhole, type Outcome } from '../../documents/changed-document'
+import { type ChangedCopy, changedCopy, type Outcome } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
 import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import type { Change } from '../../documents/revision/word-file'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
+import { clearCopy } from './clear-changes'
 import { bodyOf, noteTemplate, noteVersion } from './versions'
-import { type Asked, asideOf, askForPart, isSummary, isToGo } from './what-is-meant'
+import { type Asked, asideOf } from './what-is-meant'
 
 /** What the work on a step's documents needs. */
 export interface Workplace extends Pick<Round, 'task' | 'outDir' | 'kept'> {
@@ -71,14 +72,10 @@ async function copyTo(file: string, folder: string, name: string): Promise<strin
 /** New text alone finds a place only as an addition. */
 export const forMore = (words: string): Change['wish'] => ({ words, places: [], isNew: true })
 
-const withAll = (wish: Change['wish'], isWhole?: true): Change['wish'] => ({
-  ...(typeof wish === 'string' ? { words: wish } : wish),
-  isAll: true,
-  ...(isWhole && { isWhole }),
-})
+const withAll = (words: string): Change['wish'] => ({ words, isAll: true })
 
 interface Wanted extends Omit<Change, 'file'> {
-  /** Says whether what the version lacks is to go. */
+  /** Says what isn't clear about the version. */
   asked?: Asked | undefined
   /** What is changed, where that isn't the document as it is now. */
   file?: string
@@ -100,25 +97,15 @@ export async function changeDocument(
 ): Promise<StepNote[] | undefined> {
   try {
     await using first = await changedCopy(path, change, limitsFor(step))
-    if (asked && first.isRetold && (await isSummary(asideOf(asked), basename(path), await textIn(change))))
-      return changeDocument(place, step, path, { ...change, isMeant, isAnswered, wish: forMore(place.wish) })
     if (!(await isMeant(first))) return undefined
-    const isLess = asked && first.kept.length > 0 && (await isToGo(asideOf(asked), basename(path), first.kept))
-    await using less = isLess
-      ? await changedCopy(path, { ...change, wish: withAll(change.wish) }, limitsFor(step))
-      : null
-    // A text that was written anew finds no place line by line.
-    const isAnew = less && less.kept.length + less.unplaced.length > 0 && (await isWholeText(asked!, path, change))
-    await using whole = isAnew
-      ? await changedCopy(path, { ...change, wish: withAll(change.wish, true) }, limitsFor(step))
-      : null
-    const changed = whole ?? less ?? first
+    await using clear = asked ? await clearCopy(asideOf(asked), path, change, first, limitsFor(step)) : null
+    const changed = clear ?? first
     const sizeBefore = (await statOf(path))?.size
     // A version that was written over it has lost what is kept.
     const isLacking = change.file !== undefined && change.file !== path && changed.kept.length > 0
     const isDue = changed.changes > 0 || isLacking || !existsSync(path)
     const at = isDue ? await putInPlace(place, path, changed.file) : path
-    const done = { ...changed, isWhole: whole !== null }
+    const done = { ...changed, isWhole: clear?.isWhole === true }
     return [...doneNotes(path, at, done, sizeBefore), ...(await openNotes(at, changed))]
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
@@ -129,16 +116,6 @@ export async function changeDocument(
     if (isAnswered && why === 'stopped') return []
     return [{ kind: 'not-changed', path, at: await keepText(place, path, change), why }]
   }
-}
-
-const textIn = async ({ version }: Wanted): Promise<string> =>
-  'text' in version ? version.text : typeof version.file === 'string' ? bodyOf(version.file) : ''
-
-/** It begins as the document does, and is to take its place. */
-async function isWholeText(asked: Asked, path: string, change: Wanted): Promise<boolean> {
-  const text = await textIn(change)
-  const isWhole = isOfWhole(text, await bodyOf(change.file ?? path))
-  return isWhole && (await askForPart(asked, basename(path), text)) === 'replace'
 }
 
 /** Then the new text can't be kept either. */

@@ -8,7 +8,7 @@ import { errorText, truncate } from '../../../system/util'
 import { askOnce } from '../../connections/llm-once'
 import { documentMeant, linesMeant } from '../../documents/answered-text'
 import { seemsRefused } from '../../documents/remarks'
-import { withAskedLabels } from '../../documents/revision'
+import { passagesAsked, passagesIn, withAskedLabels } from '../../documents/revision'
 import { addCost, reportedCost } from '../../model-loop/tokens'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
@@ -62,9 +62,23 @@ export const asideOf =
 const says = async (ask: AskAside, ...question: [string, string, string]): Promise<boolean> =>
   answeredChoice(await choose(ask, YES, ...question), YES) === 'yes'
 
-/** Of what a new version of a document lacks. */
-export const isToGo = (ask: AskAside, name: string, texts: readonly string[]): Promise<boolean> =>
-  says(ask, '你只判断一些内容是不是要从文件里删掉。', texts.join('\n'), `《${name}》里的这些文字是不是要删掉？`)
+/** In characters. A longer document leaves a model no room for its answer. */
+const LONGEST_DOCUMENT = 40_000
+
+/**
+ * The changes of a new version that leaves something unclear, as pairs of passages: what it lacks may be meant to go, and
+ * what it repeats to stand there twice. "whole" where it takes the place of all that there is, and nothing where it changes
+ * nothing or nobody says.
+ */
+export async function changesMeant(ask: AskAside, name: string, text: string, version: string): Promise<string> {
+  if (text.length + version.length > LONGEST_DOCUMENT) return ''
+  const said = await ask(
+    '你只写出一份文件要怎么改。',
+    `《${name}》现在的内容：\n${text}\n\n为它新写的内容：\n${version}\n\n请按用户的要求，写出《${name}》的全部改动。` +
+      `${passagesAsked()}新写的内容要代替原来的全文时，只回答“全文”。《${name}》不用改动时，只回答“无”。`,
+  )
+  return passagesIn(said).length > 0 ? said : /^\P{L}*全文\P{L}*$/u.test(said) ? 'whole' : ''
+}
 
 /** Of an answer that names a document which isn't there. It may only tell its user how to make one. */
 export const tellsOfFile = (asked: Asked, answer: string): Promise<boolean> =>
@@ -73,15 +87,6 @@ export const tellsOfFile = (asked: Asked, answer: string): Promise<boolean> =>
 /** Of an answer whose model has saved nothing. It may tell how files are saved. */
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
-
-/** Of a text that says again what a document says. */
-export const isSummary = (ask: AskAside, name: string, text: string): Promise<boolean> =>
-  says(
-    ask,
-    '你只判断一段文字是不是新加的内容。',
-    text,
-    `这段文字重复了《${name}》里的话。是不是要把它作为新的一段（例如小结）整个加进去，让这些话出现两次？`,
-  )
 
 /** Of a text that its author has claimed for several files. */
 export const isForEach = (asked: Asked, names: readonly string[], text: string): Promise<boolean> =>

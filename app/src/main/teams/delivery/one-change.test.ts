@@ -36,16 +36,18 @@ const SHORTER = `# 安全检查报告
 const wordsIn = (text: string) => text.split('\n').flatMap(line => line.replace(/^[#\s]+/, '') || [])
 
 test.each([
-  ['报告.md', SHORTER, true],
-  ['报告.docx', SHORTER, true],
-  // Without the title it is a part.
-  ['报告.md', SHORTER.slice(SHORTER.indexOf('## 二')), false],
-])('a document that a member has written anew, and shorter, is that text alone: %s', async (name, text, isWhole) => {
-  const [path, earlier] = [join(scratchDir(), name), join(scratchDir(), name)]
-  writeFileSync(earlier, name.endsWith('.md') ? REPORT : await renderDocxFromMd(REPORT))
-  copyFileSync(earlier, path)
-  const chapter = { author: '甲', text, isWord: false, pictures: 0 }
-  await bringIn(path, chapter, { words: '再短一点' }, earlier, async () => 'yes')
-  const lines = wordsIn(await readArtifactText(path))
-  expect([lines.join() === wordsIn(text).join(), lines.includes('一、检查情况')]).toEqual([isWhole, true])
-})
+  ['报告.md', SHORTER, '全文'],
+  ['报告.docx', SHORTER, '全文'],
+  ['报告.md', SHORTER.slice(SHORTER.indexOf('## 二')), '无'],
+])(
+  'a document that a member has written anew is that text alone where its author says so: %s',
+  async (name, text, said) => {
+    const [path, earlier] = [join(scratchDir(), name), join(scratchDir(), name)]
+    writeFileSync(earlier, name.endsWith('.md') ? REPORT : await renderDocxFromMd(REPORT))
+    copyFileSync(earlier, path)
+    const chapter = { author: '甲', text, isWord: false, pictures: 0 }
+    await bringIn(path, chapter, { words: '再短一点' }, earlier, async () => said)
+    const lines = wordsIn(await readArtifactText(path))
+    expect([lines.join() === wordsIn(text).join(), lines.includes('一、检查情况')]).toEqual([said === '全文', true])
+  },
+)

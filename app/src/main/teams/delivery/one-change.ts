@@ -1,13 +1,13 @@
 /** What one member hands in of a document that was delivered before, brought into that. */
 import { createReadStream } from 'node:fs'
-import { basename } from 'node:path'
 import { replaceFileLater } from '../../../system/whole-files'
-import { changedCopy, isOfWhole } from '../../documents/changed-document'
+import { changedCopy } from '../../documents/changed-document'
 import { lossOf, originOf } from '../../documents/compared-versions'
 import { isDocx } from '../../documents/file-kinds'
 import { picturesIn } from '../../documents/picture-count'
 import type { Changed, Wanted } from '../../documents/revision'
-import { type AskAside, isSummary, isToGo, withOurLabels } from '../../tasks/files/what-is-meant'
+import { clearCopy } from '../../tasks/files/clear-changes'
+import { type AskAside, withOurLabels } from '../../tasks/files/what-is-meant'
 import type { TeamAssignment, TeamRound } from '../round'
 import { markdownFor, versionOf } from './document'
 import { isSameContent } from './earlier-version'
@@ -28,7 +28,7 @@ export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partia
   ...(changes && { places: changes }),
 })
 
-/** `ask` is for what a version lacks or repeats, and for labels that it may show its changes under. */
+/** `ask` is for what isn't clear about a version, and for labels that it may show its changes under. */
 export async function bringIn(
   path: string,
   document: Chapter,
@@ -45,18 +45,8 @@ export async function bringIn(
   if (origin === 'same') return { changes: 0, unplaced: [], kept: [], known: 1 }
   const wanted = await withBefore(wish, path, earlier)
   await using first = await changedCopy(path, { version, wish: wanted })
-  if (first.isRetold && (await isSummary(ask, basename(path), text)))
-    return bringIn(path, document, { words: wish.words, places: [], isNew: true }, earlier)
-  const isLess = first.kept.length > 0 && (await isToGo(ask, basename(path), first.kept))
-  await using less = isLess ? await changedCopy(path, { version, wish: { ...wanted, isAll: true } }) : null
-  // A text that was written anew finds no place line by line. It takes the whole one, unless a colleague has changed that.
-  const isAnew =
-    less !== null &&
-    less.kept.length + less.unplaced.length > 0 &&
-    !wanted.before &&
-    isOfWhole(document.text, await readArtifactText(path))
-  await using whole = isAnew ? await changedCopy(path, { version, wish: { ...wanted, isWhole: true } }) : null
-  const { file: changed, changes, unplaced, kept, known } = whole ?? less ?? first
+  await using clear = await clearCopy(ask, path, { version, wish: wanted }, first)
+  const { file: changed, changes, unplaced, kept, known } = clear ?? first
   if (changes > 0) await replaceFileLater(path, createReadStream(changed))
   const outcome = { changes, unplaced, kept, known }
   const isClear = unplaced.length + kept.length === 0
