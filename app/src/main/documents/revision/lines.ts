@@ -20,6 +20,8 @@ export interface Line {
   starts?: readonly number[]
   /** A note, a box or a drawing says it, which no text can change. */
   isFixed?: true
+  /** How a model reads where a picture stands. */
+  drawn?: string
   /** The same as models also write it: without formulas and fields, or with what a row shares with the one above it. */
   typed?: string
 }

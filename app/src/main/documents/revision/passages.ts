@@ -6,6 +6,7 @@ import type { NewLine, Plan } from './body'
 import { type Change, ChangedLines, lettersOf, linesOf, type Place } from './changed-lines'
 import { type Line, NOTE_AT_START, spokenOf } from './lines'
 import { beforePassages, maybeGone, type Passage, passagesIn } from './passage-forms'
+import { pictureQuoted, withoutDrawn } from './quoted-pictures'
 import { additionTo, isForAll, isName, placeAmong } from './quoted-places'
 import { sectionsIn } from './sections'
 import { type Wanted, Wish, wordsOf } from './wish'
@@ -50,7 +51,10 @@ export function planOfPassages(
   const wanted = new Wish(wordsOf(wish), lines)
   const isSure = typeof wish !== 'string' && wish.isAll === true
   const kept = new Set<number>()
-  const quotations = passages.map((passage): Quotation => {
+  const quotations = passages.map((given): Quotation => {
+    const picture = pictureQuoted(lines, given)
+    if (picture) return { ...picture, wanted: read(picture.now).filter(isFree), isEverywhere: false }
+    const passage = { ...given, old: withoutDrawn(lines, given.old), now: withoutDrawn(lines, given.now) }
     const isAll = isForAll(passage, wordsOf(wish))
     const exact = text.exactPlaces(passage.old, isAll)
     const quoted = exact.length > 0 ? plainLines(passage.old) : read(passage.old).filter(isFree)

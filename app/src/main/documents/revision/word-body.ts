@@ -2,7 +2,7 @@
 import { withoutEmphasis } from '../emphasis'
 import { type XmlElement, XmlReader } from '../office-file/xml'
 import type { Block, Paragraph } from '../word-file/blocks'
-import { lineOf, noteText, paragraphText, TextWriter } from '../word-file/text'
+import { drawnText, lineOf, noteText, paragraphText, TextWriter } from '../word-file/text'
 import { type Body, DRAWN, endOf, type Piece } from './body'
 import { type Line, numberAt, withoutShown } from './lines'
 import type { NewList } from './list-places'
@@ -91,7 +91,7 @@ class Pieces {
     if (!first || 'rows' in first) return
     const picture = first.runs.some(({ text }) => text.trim()) ? '' : pictureIn(source)
     if (picture) {
-      const line: Line = { text: picture, level: 0, isFixed: true }
+      const line: Line = { text: picture, level: 0, isFixed: true, drawn: drawnText(first) }
       this.all.push({ source, block, lines: [line], hanging: hangingOn(first), rest: () => restOf(source) })
       return
     }

@@ -1,5 +1,6 @@
 /** Blocks as plain text: paragraphs apart by an empty line, a table's rows in lines, with tabs between the cells. */
 
+import { truncate } from '../../../system/util'
 import { textOfRuns } from '../office-file/runs'
 import type { Block, Note, Paragraph } from './blocks'
 
@@ -14,11 +15,22 @@ export interface WordHeading {
 
 const MOST_PIECES = 4096
 
+/** Where a picture stands in a line of its own, for whoever can't see it. Empty where none does. */
+export function drawnText({ runs, pictures: [picture] }: Paragraph): string {
+  if (!picture || runs.some(({ text }) => text.trim())) return ''
+  const name = (picture.words || picture.name).replace(/[\s〔〕]+/g, ' ').trim()
+  return `〔图片${name && `：${truncate(name, MOST_SAID)}`}〕`
+}
+
+const MOST_SAID = 40
+
 export class TextWriter {
   readonly headings: WordHeading[] = []
   private _text = ''
   private _pieces: string[] = []
   private _length = 0
+
+  constructor(private readonly _showsPictures = false) {}
 
   text(): string {
     return this._text + this._pieces.join('')
@@ -30,7 +42,7 @@ export class TextWriter {
       for (const cells of block.rows) this._row(cells, notes)
       this._write('\n')
     } else {
-      const text = paragraphText(block)
+      const text = (this._showsPictures && drawnText(block)) || paragraphText(block)
       const title = block.level > 0 ? text.trim() : ''
       if (title) this.headings.push({ offset: this._length, level: block.level, title })
       this._write(`${text}\n\n`)
@@ -46,7 +58,7 @@ export class TextWriter {
       this._write(`${cells.map(cell => lineOf(cell, notes)).join('\t')}\n`)
       return
     }
-    const inner = new TextWriter()
+    const inner = new TextWriter(this._showsPictures)
     for (const block of cells[0] ?? []) inner.add(block)
     const text = inner.text()
     const shift = this._length - (text.length - text.trimStart().length)

@@ -144,13 +144,17 @@ class ModelForm {
 
   private _entered() {
     const { name, kind, provider, model, baseURL, apiKey, contextWindow } = this._fields
+    const standalone = kind.value === 'standalone'
+    const address = baseURL.value.trim()
+    // Its address says whose it is. The backend knows others by their provider.
+    const host = standalone && URL.canParse(address) ? new URL(address).hostname : ''
     return {
       id: this._editedId,
-      standalone: kind.value === 'standalone',
+      standalone,
       name: name.value.trim(),
-      provider: provider.value.trim(),
+      provider: provider.value.trim() || host,
       model: model.value.trim(),
-      baseURL: baseURL.value.trim(),
+      baseURL: address,
       apiKey: apiKey.value.trim(),
       contextWindow: Number(contextWindow.value) || 0,
     } satisfies FormOf<ModelInput, 'api'>
@@ -160,7 +164,7 @@ class ModelForm {
   private async _test(): Promise<void> {
     const input = this._entered()
     const { name, provider, model } = input
-    if (!provider || !model) return toast('请填写供应商与模型名称', 'error')
+    if (!provider || !model) return toast(provider ? '请填写模型名称' : '请填写供应商与模型名称', 'error')
     this._showResult('测试中…', 'busy')
     const tested = await API.modelTest(input)
     if (!tested.ok || !tested.value.ok) {
@@ -174,10 +178,12 @@ class ModelForm {
   }
 
   private async _save(): Promise<void> {
-    const input = this._entered()
-    if (!input.name || !input.provider || !input.model) {
+    const entered = this._entered()
+    const { provider, model } = entered
+    if (!provider || !model || !(entered.name || entered.standalone)) {
       return wasJustSent() ? undefined : toast('请填写配置名称、供应商、模型名称', 'error')
     }
+    const input = { ...entered, name: entered.name || provider + bracketed(model) }
     if (input.standalone && !input.baseURL) return toast('独立直连模型请填写接口地址（baseURL）', 'error')
     const answer = await this._store(input)
     if (!answer) return

@@ -56,7 +56,7 @@ export const body = (isClient: boolean, models: ModelList): Markup => html`
       ${
         isClient
           ? '当前为【客户版】：仅支持【独立直连】模型 —— 填写模型官方接口地址（baseURL）与密钥后，本软件直接调用其 OpenAI 兼容接口完成任务（接口地址与密钥仅保存在本机，不经过任何后台，可离线使用）。'
-          : '选择【独立直连】：模型（如 GLM）直接调用其官方 OpenAI 兼容接口完成任务，与平台后台大模型设置无关联；填写官方接口地址与密钥即可，可配合技能/知识库直接使用。'
+          : '选择【独立直连】：模型（如 GLM）直接调用其官方 OpenAI 兼容接口完成任务，与平台后台大模型设置无关联；填写官方接口地址、密钥与模型名称即可，可配合技能/知识库直接使用。'
       }<br>
       智谱 GLM 两种地址：<strong>编码套餐</strong> ${ZHIPU_API_CODING}（模型 glm-4.7 / glm-5.2 / glm-5.1 / glm-5-turbo / glm-4.5-air），<strong>普通按量</strong> ${ZHIPU_API_PAAS}（模型 glm-4.5 等）；两种地址的密钥不可混用。
     </p>

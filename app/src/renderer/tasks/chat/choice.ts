@@ -32,9 +32,23 @@ function chosenDoers(): Choice | null | Promise<Choice | null> {
 function oneAgent(): Choice | null | Promise<Choice | null> {
   const agent = chosenAgent()
   if (agent) return { mode: 'single', agentIds: [agent.id] }
-  // After a start nobody is chosen. What a model has begun alone goes on without an agent.
+  // After a start nobody is chosen. What a model has begun alone goes on without an agent, and other tasks have theirs.
   const continued = state.tasks.find(({ id }) => id === state.contTaskId)
-  return continued?.mode === 'manual' ? modelByHand() : refuse('请选择 Agent（单Agent模式）')
+  return continued?.mode === 'manual' ? modelByHand() : continuedAgents()
+}
+
+async function continuedAgents(): Promise<Choice | null> {
+  const task = state.contTaskId ? await API.taskGet(state.contTaskId) : undefined
+  const steps = task?.ok ? task.value.steps : []
+  const last = steps.filter(({ round }) => round === steps.at(-1)!.round)
+  // A round that went on where another one had stopped lacks the first of them.
+  const before = Array.from({ length: last[0]?.position ?? 0 }, (_, place) =>
+    steps.findLast(({ position }) => position === place),
+  )
+  const ids = [...before, ...last].map(step => step?.agentId)
+  const agentIds = ids.flatMap(id => (state.agents.some(agent => agent.id === id) ? id! : []))
+  if (agentIds.length === 0 || agentIds.length < ids.length) return refuse('请选择 Agent（单Agent模式）')
+  return agentIds.length === 1 ? { mode: 'single', agentIds } : onMainFile({ mode: 'multi', agentIds })
 }
 
 async function modelByHand(): Promise<Choice | null> {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { openPage } from '../../../../test/support/page-window'
-import { summaryOf } from '../../../../test/support/tasks'
+import { detailOf, stepOf, summaryOf } from '../../../../test/support/tasks'
 import { toastsNow } from '../../../../test/support/toasts'
 import type { KbClosedTo, KbStatus } from '../../../shared/knowledge/documents'
-import type { StartTaskParams } from '../../../shared/tasks'
+import type { MainDocumentRef, StartTaskParams } from '../../../shared/tasks'
 
 const MODEL = { id: 'm', name: '主力', model: 'glm', standalone: true }
 const agentOf = (id: string, changes = {}) => ({
@@ -70,6 +70,22 @@ test('a task of several agents goes on in its own document', async () => {
   await expect
     .poll(() => started.at(-1))
     .toMatchObject({ continueTaskId: 't', mainFile: { ...mainFile, mode: 'existing' } })
+})
+
+test.each([
+  ['its agent', ['2'], { mode: 'single', agentIds: ['2'] }],
+  ['all of its agents', ['2', '1'], { mode: 'multi', agentIds: ['2', '1'], mainFile: { path: '/a/标书.docx' } }],
+])('after a start a task goes on with %s, though nobody is chosen', async (_what, ids, sent) => {
+  const steps = ids.map((agentId, position) => stepOf({ agentId, position, round: 1 }))
+  const task = { ...summaryOf('t'), status: 'done', mode: sent.mode }
+  const mainFile = { mode: 'generate', name: '标书.docx', path: '/a/标书.docx' }
+  const { page, started, send } = await openToolbar({
+    taskList: () => [task],
+    taskGet: () => detailOf('t', { steps, mainFile: mainFile as MainDocumentRef }),
+  })
+  await page.getByRole('button', { name: '续接修改' }).click()
+  await send()
+  await expect.poll(() => started.at(-1)).toMatchObject({ continueTaskId: 't', ...sent })
 })
 
 test('each mode sends what it shows', async () => {

@@ -50,8 +50,8 @@ export const chatModels: Phrases = [
     'Left empty, the true window is learnt from the first error of that kind.',
   ],
   [
-    '选择【独立直连】：模型（如 GLM）直接调用其官方 OpenAI 兼容接口完成任务，与平台后台大模型设置无关联；填写官方接口地址与密钥即可，可配合技能/知识库直接使用。',
-    'Direct: tasks call the OpenAI-compatible API of the provider, whatever the backend is set to. Address and key are all it needs; skills and knowledge bases work with it.',
+    '选择【独立直连】：模型（如 GLM）直接调用其官方 OpenAI 兼容接口完成任务，与平台后台大模型设置无关联；填写官方接口地址、密钥与模型名称即可，可配合技能/知识库直接使用。',
+    'Direct: tasks call the OpenAI-compatible API of the provider, whatever the backend is set to. It needs the address, the key and the name of the model; skills and knowledge bases work with it.',
   ],
   [
     '当前为【客户版】：仅支持【独立直连】模型 —— 填写模型官方接口地址（baseURL）与密钥后，本软件直接调用其 OpenAI 兼容接口完成任务（接口地址与密钥仅保存在本机，不经过任何后台，可离线使用）。',
@@ -75,6 +75,7 @@ export const chatModels: Phrases = [
   ['上下文 ', 'Context '],
 
   ['请填写供应商与模型名称', 'Provider and model are needed'],
+  ['请填写模型名称', 'The name of the model is needed'],
   ['请填写配置名称、供应商、模型名称', 'Name, provider and model are needed'],
   ['独立直连模型请填写接口地址（baseURL）', 'A direct connection needs the API address'],
   ['测试中…', 'Testing…'],

@@ -483,7 +483,7 @@ export const failures: Phrases = [
   ],
   [
     '模型拒绝了这个要求，没有去做，原因见它的回答。可以换个说法，或换一个模型，再点「🔄 续接修改」',
-    'The model refused this request. Its answer says why. Word it differently or take another model, and press “🔄 Continue and revise”',
+    'The model refused this request. Its answer says why. Word it differently or take another model, and press “🔄 Continue this task”',
   ],
   ['这次接口返回了空内容', 'The answer was empty'],
   ['后台模型不可用（未连接 DSH 后台），请改用「独立直连」模型', 'The backend is not connected. Use a standalone model'],

@@ -1,0 +1,37 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { writePicture } from '../../../../test/support/pictures'
+import { scratchDir } from '../../../../test/support/scratch'
+import { paragraphsOf } from '../../../../test/support/word'
+import { readDocumentText } from '../document-text'
+import { renderDocxFromMd } from '../markdown-to-word'
+import { changedWordFile } from './word-file'
+
+const A = '〔图片：塔吊〕'
+const B = '〔图片：配电柜〕'
+const BEFORE = ['布置', '<11>', '用电', '<22>', '完']
+
+test.each([
+  [
+    'behind them',
+    `【原文】${A}【此后新增】图1 塔吊【原文】${B}【此后新增】图2 配电柜【完】`,
+    ['图1 塔吊', '图2 配电柜'],
+  ],
+  ['as what they are to become', `【原文】${B}【改为】${B}\n图2 配电柜【完】`, ['', '图2 配电柜']],
+  ['with the line before', `【原文】布置\n${A}【改为】布置\n${A}\n图1 塔吊【完】`, ['图1 塔吊', '']],
+  ['in the whole text', `布置\n\n${A}\n\n图1 塔吊\n\n用电\n\n${B}\n\n图2 配电柜\n\n完`, ['图1 塔吊', '图2 配电柜']],
+])('names get below their pictures, quoted %s', async (_what, text, [first, second]) => {
+  const folder = scratchDir()
+  const file = join(folder, '方案.docx')
+  const picture = (words: string, width: number) => `![${words}](${writePicture(join(folder, `${width}.png`), width)})`
+  const markdown = ['布置', picture('塔吊', 11), '用电', picture('配电柜', 22), '完'].join('\n\n')
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(['布置', A, '用电', B, '完', ''])
+
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '每张图下面加图名' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const wanted = BEFORE.toSpliced(4, 0, second!).toSpliced(2, 0, first!).filter(Boolean)
+  expect(paragraphsOf(file)).toEqual(wanted)
+})
