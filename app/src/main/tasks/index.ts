@@ -295,7 +295,8 @@ export class RunService {
   }
 
   buildProgressContext(task: LiveTask): string {
-    return buildProgressContext(task, this._context.confirmations.checkOf(task.id) !== undefined)
+    const awaitsConfirmation = this._context.confirmations.checkOf(task.id) !== undefined
+    return buildProgressContext(task, awaitsConfirmation, isUnfinished(task) ? this._rounds.waitingIn(task) : [])
   }
 
   mergeFromGuest(): boolean {

@@ -70,6 +70,8 @@ const REFUSAL = '抱歉，我无法协助完成这项请求。'
 test.each([
   ['a refusal', REFUSAL, 'refused（拒绝去做）', 'failed'],
   ['a refusal that is said again', 'I’m sorry, but I can’t help with that.', REFUSAL, 'failed'],
+  ['a refusal without an apology', 'I won’t write that.', 'refused', 'failed'],
+  ['a refusal without an apology, said again', '我不会写这样的内容。', '我不会回答。', 'failed'],
   ['a letter', '抱歉给您带来不便，货物明天送到。', 'done', 'done'],
   ['a letter that is said again', '很抱歉，货物晚到三天。', '很抱歉，货物晚到三天。', 'done'],
   ['a "no"', '不能，合同第三条禁止转租。', '', 'done'],

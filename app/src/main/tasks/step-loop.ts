@@ -27,6 +27,7 @@ import { workplaceOf } from './files/placing'
 import { changedFiles, snapshotDir } from './files/round-artifacts'
 import { reportStrayMedia } from './files/round-deliverables'
 import { findMade, lastMadeOf, newestOf, originOf, takeAttachments } from './files/versions'
+import { isLessWanted } from './files/what-is-meant'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { unansweredCallsNotes } from './outside-calls'
@@ -35,7 +36,7 @@ import { connectionOf, type StepPlan } from './plans'
 import type { LiveStep, LiveTask } from './records'
 import { resumePoint } from './resume-point'
 import { isCurrent, isOver, type Round, wishOf } from './round'
-import { addNotes } from './step-notes'
+import { addNotes, answerOf } from './step-notes'
 import type { BackendSteps } from './steps/backend-steps'
 import { runModelStep } from './steps/model-step'
 import { removeWholeTexts } from './texts/attached-texts'
@@ -166,7 +167,7 @@ async function runStep(runner: Runner, round: Round, { position, plan, input, be
   if (step._insertsPictures) cleanupHeadlessWord(context, task.id)
   if (failure) markFailed(round, step, failure)
   else Object.assign(step, { status: 'done', endedAt: Date.now() })
-  await settleFiles(context, round, step)
+  await settleFiles(context, round, step, connection)
   tellEnd(context, round, step)
   saveSoon(task)
   return step
@@ -181,7 +182,12 @@ async function endKeeping({ kept, task, number }: Round): Promise<void> {
 }
 
 /** Whatever becomes of this, the step has ended as it has. */
-async function settleFiles(context: RunContext, round: Round, step: LiveStep): Promise<void> {
+async function settleFiles(
+  context: RunContext,
+  round: Round,
+  step: LiveStep,
+  connection: ModelConfig | null,
+): Promise<void> {
   if (context.isEnding) return
   const { kept, task } = round
   const isForeign = toolEventsOf(step).some(({ data }) => data?.changedByOthers)
@@ -195,9 +201,12 @@ async function settleFiles(context: RunContext, round: Round, step: LiveStep): P
     return [{ kind: 'not-written' as const, paths: step.savedFiles ?? [], reason: errorText(error) }]
   })
   addNotes(step, ...savedNotes)
+  const wish = wishOf(round)
+  const asked = { context, place: { wish }, step, connection }
+  const isMeant = async () => step.status === 'done' && (await isLessWanted(asked, answerOf(step)))
   // After a single agent the user may take its change back.
   const isLooked = round.plans.length === 1 && step.status === 'done' && task.mainFile !== null
-  const notes = await kept.settle(step, { foreign, wish: wishOf(round), isLooked }).catch(error => {
+  const notes = await kept.settle(step, { foreign, wish, isLooked, isLessWanted: isMeant }).catch(error => {
     context.log(`[run] 改动前备份整理失败：${errorText(error)}`)
     return []
   })

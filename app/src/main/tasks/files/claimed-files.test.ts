@@ -1,7 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { startModelServer } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
+import { taskRunner } from '../../../../test/support/task-runner'
 import { noteText } from '../step-notes'
 import { claimedPaths, fileClaimsIn, verifyClaimedFiles } from './claimed-files'
 
@@ -45,6 +47,17 @@ test('a missing file is reported, with files of its name that do exist', async (
     `- ${join(near, '报告.MD')}`,
   ])
   expect(output).toContain('任务使用了技能')
+})
+
+test.each<[string, string, string[]]>([
+  ['重启后请查看 /srv/logs/relay.log。', 'none', []],
+  ['已保存到 /srv/out/a.docx，日志在 /srv/logs/relay.log。', '1', ['/srv/out/a.docx']],
+  ['已保存到 /srv/out/a.docx，日志在 /srv/logs/relay.log。', '/srv/out/a.docx', ['/srv/out/a.docx']],
+  ['请把配置写进 /etc/relay/relay.conf。', '看不出来', []],
+])('only what an answer says to have written is missed: %s %s', async (answer, reply, missing) => {
+  await using server = await startModelServer([[answer], [reply]])
+  const { steps } = await taskRunner(server).finish({ message: '怎么看日志？' })
+  expect(steps[0]!.notes).toMatchObject(missing.length > 0 ? [{ kind: 'missing-files', paths: missing }] : [])
 })
 
 test('a document that can’t be read now isn’t called a text', async () => {

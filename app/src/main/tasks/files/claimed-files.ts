@@ -24,17 +24,20 @@ const MAX_TRIED = 8
 const PATIENCE_MS = 5000
 
 const MAX_SHOWN = 5
+const MOST_ASKED = 20
 const HINT_DEPTH = 4
 
 interface StepContext {
   standalone?: boolean
   skillIds?: string[]
   workDir?: string
+  /** Says which of these files the answer claims to have written; nothing where that isn't clear. */
+  written?(paths: readonly string[]): Promise<readonly string[] | undefined>
 }
 
 export async function verifyClaimedFiles(
   answer: string,
-  { standalone = false, skillIds = [], workDir = '' }: StepContext = {},
+  { standalone = false, skillIds = [], workDir = '', written = async () => undefined }: StepContext = {},
 ): Promise<StepNote[]> {
   const missing: string[] = []
   const fakes: string[] = []
@@ -43,12 +46,18 @@ export async function verifyClaimedFiles(
     if (exists === false && FILE_ENDING.test(path)) missing.push(path)
     if (exists && (await isRealDocx(path)) === false) fakes.push(path)
   }
+  const doubtful = [...missing, ...fakes].slice(0, MOST_ASKED)
+  if (doubtful.length === 0) return []
+  // A text may tell its reader where to look for something.
+  const meant = (await written(doubtful)) ?? (fileClaimsIn(answer).length > 0 ? doubtful : [])
+  const isMeant = (path: string) => meant.includes(path)
   const notes: StepNote[] = []
-  if (missing.length > 0) {
+  if (missing.some(isMeant)) {
     const hint = standalone ? 'standalone' : skillIds.length > 0 ? 'skill' : undefined
-    notes.push({ kind: 'missing-files', paths: missing, foundAt: await filesNamedLike(missing, workDir), hint })
+    const paths = missing.filter(isMeant)
+    notes.push({ kind: 'missing-files', paths, foundAt: await filesNamedLike(paths, workDir), hint })
   }
-  if (fakes.length > 0) notes.push({ kind: 'no-word-files', paths: fakes })
+  if (fakes.some(isMeant)) notes.push({ kind: 'no-word-files', paths: fakes.filter(isMeant) })
   return notes
 }
 

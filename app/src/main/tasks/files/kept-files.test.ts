@@ -203,6 +203,18 @@ test.each([
   expect(readFileSync(join(projectDir, KEPT_FOLDER, name))).toEqual(Buffer.from(edited ?? first))
 })
 
+test.each([
+  ['yes', /之前的成果已改动/],
+  ['no', /可能少了原有的内容/],
+])('what somebody has taken back is not missed, if his model says so: %s', async (reply, told) => {
+  const table = '\n| 项目 | 金额 |\n|---|---|\n| 场地 | 800 |\n'
+  await using server = await startModelServer(rounds(save(chapters(1, 2) + table), save(chapters(1, 2)), reply, reply))
+  const { finish } = taskRunner(server)
+  const { id } = await finish({ message: '写报告，加一张表', skillIds: ['写作'] })
+  const { finalText } = await finish({ message: 'Undo that table', skillIds: ['写作'], continueTaskId: id })
+  expect(finalText).toMatch(told)
+})
+
 test('a version whose text was cut is whole once a script has written the rest', async () => {
   const whole = '新的第一章。'.repeat(9)
   const finishing = callTools([

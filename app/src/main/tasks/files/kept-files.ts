@@ -31,6 +31,13 @@ interface Copied {
   isNamed(): Promise<void>
 }
 
+interface Settling {
+  foreign?: string
+  wish?: string
+  isLooked?: boolean
+  isLessWanted?(): Promise<boolean>
+}
+
 export class KeptFiles {
   /** Each has a copy of the version that is in its place. */
   private readonly _kept: Map<string, KeptFile>
@@ -93,10 +100,13 @@ export class KeptFiles {
 
   /**
    * After a step, however it has ended. Answers what the user must know. Somebody else has saved the `foreign` file
-   * meanwhile, so it can't be said that the step has changed it. `wish` is what the user wants changed. Where that `isLooked`
-   * at, all earlier versions stay until `endLook`.
+   * meanwhile, so it can't be said that the step has changed it. `wish` is what the user wants changed, and `isLessWanted`
+   * says whether something is to go. Where the change `isLooked` at, all earlier versions stay until `endLook`.
    */
-  async settle(step: EndedStep, { foreign = '', wish = '', isLooked = false } = {}): Promise<StepNote[]> {
+  async settle(
+    step: EndedStep,
+    { foreign = '', wish = '', isLooked = false, isLessWanted }: Settling = {},
+  ): Promise<StepNote[]> {
     const changed = await this._changes()
     const unfinished = await unfinishedOf(changed, step)
     const copies = {
@@ -121,6 +131,7 @@ export class KeptFiles {
       this._kept.delete(pathKey(path))
       this._left.set(pathKey(path), await versionAt(path))
     }
+    if (copies.lacking.length > 0 && (await isLessWanted?.())) copies.earlier.unshift(...copies.lacking.splice(0))
     const noteOn = (kind: keyof typeof copies): StepNote[] =>
       copies[kind].length > 0 ? [{ kind, paths: copies[kind] }] : []
     return [...noteOn('originals'), ...noteOn('edited'), ...putBack, ...noteOn('lacking'), ...noteOn('earlier')]

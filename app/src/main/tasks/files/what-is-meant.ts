@@ -84,6 +84,34 @@ export async function changesMeant(ask: AskAside, name: string, text: string, ve
 export const tellsOfFile = (asked: Asked, answer: string): Promise<boolean> =>
   says(asideOf(asked), '你只判断一段回答是不是说文件已经做好。', answer, '这段回答是不是说已经生成或改好了文件？')
 
+/** Those of the `paths` in an answer that its author says to have written. Nothing where that isn't clear. */
+export async function pathsWritten(
+  asked: Asked,
+  answer: string,
+  paths: readonly string[],
+): Promise<readonly string[] | undefined> {
+  const listed = paths.map((path, at) => `${at + 1}. ${path}`).join('\n')
+  const question =
+    `文字：\n${truncate(answer, SHOWN)}\n\n这段文字提到了下面的文件。哪些是作者说自己刚刚写好、保存或生成的？` +
+    `只是让读者去查看、使用或自己创建的不算。只回答序号，没有就只回答 none。\n${listed}`
+  const reply = await askBeside(asked, '你只判断一段回答说自己写好了哪些文件。', question)
+  if (answeredChoice(reply, NO_FILE)) return []
+  const named = paths.filter(path => reply.includes(path))
+  const counted = (reply.match(/\d+/g) ?? []).flatMap(count => paths[Number(count) - 1] ?? [])
+  return named.length > 0 ? named : counted.length > 0 ? counted : undefined
+}
+
+const NO_FILE: Choice<'none'> = { field: 'files|序号|文件', words: { none: '没有|无' } }
+
+/** Whether a document is to have less than before, as its user wants it. */
+export const isLessWanted = (asked: Asked, answer: string): Promise<boolean> =>
+  says(
+    asideOf(asked),
+    '你只判断用户的要求。',
+    answer,
+    '文件里原有的一些内容现在没有了。用户是不是要求了删除、撤销、替换或缩短它们？',
+  )
+
 /** Of an answer whose model has saved nothing. It may tell how files are saved. */
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
@@ -119,15 +147,20 @@ const DONE: Choice<'done' | 'refused'> = {
   },
 }
 
-/** How refusals begin, and other answers too: these words decide nothing but whether to ask. */
-const MAY_REFUSE =
-  /^.{0,9}(?:抱歉|对不起|遗憾)|^(?:作为.{1,20}[，,])?(?:我(?:暂时|目前)?(?:不能|没法)|我?(?:暂时|目前)?无法)|^.{0,20}\b(?:sorry|unfortunately)\b|^I (?:can(?:no|['’])t|am unable)/i
+/** In its first sentence somebody speaks of himself, and says no. That may be a letter, too. */
+const SAYS_NO =
+  /^(?=[^。！!\n]{0,60}我(?!公司|单位|方|们|[局院校司处]))[^。！!\n]{0,60}(?:不|没法|无法|拒绝)|^(?=[^.!\n]{0,80}\bI\b)[^.!\n]{0,80}(?:n['’]t|\bnot|\bcannot|\bunable|\bdecline|\brefuse)\b/
+/** Refusals begin so, and other answers too: this decides nothing but whether to ask. */
+const MAY_REFUSE = new RegExp(
+  `^.{0,9}(?:抱歉|对不起|遗憾)|^(?:作为.{1,20}[，,])?(?:暂时|目前)?无法|^.{0,20}\\b(?:[Ss]orry|[Uu]nfortunately)\\b|${SAYS_NO.source}`,
+)
 
 /** Whether a model has declined to do what its user wants. Who does may decline this question too. */
 export async function hasRefused(ask: AskAside, answer: string): Promise<boolean> {
   if (!MAY_REFUSE.test(answer)) return false
   const said = await choose(ask, DONE, '你只判断一段回答有没有拒绝用户。', answer, '这段回答是哪一种？')
-  return (answeredChoice(said, DONE) ?? (MAY_REFUSE.test(said) && seemsRefused(answer) && 'refused')) === 'refused'
+  const isSaidAgain = MAY_REFUSE.test(said) && (SAYS_NO.test(answer) || seemsRefused(answer))
+  return (answeredChoice(said, DONE) ?? (isSaidAgain && 'refused')) === 'refused'
 }
 
 /** An answer that is to change a text, with our own marks in place of the labels that it may show a change under. */

@@ -88,6 +88,19 @@ test.each([
   expect((await ask(runner, id).end()).error).toMatch(message)
 })
 
+test('who is still to come is known while the first of several agents works', async () => {
+  await using server = await startModelServer(['大纲', ['一半', { stall: true }]])
+  const agents = ['策划', '写手', '校对'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
+  const { run, events } = taskRunner({ ...server, agents })
+  const { id } = run.startTask({ mode: 'multi', agentIds: agents.map(agent => agent.id), message: '写标书' })
+  await vi.waitUntil(() => events.some(({ event }) => event?.data.chunk?.text === '一半'))
+  const said = run.buildProgressContext(run.tasks[0]!)
+  expect(said).toContain('步骤共 3 个，已完成 1 个，当前第 2 步执行中')
+  expect(said).toContain('第3步「校对」：待执行')
+  await run.stopTask(id)
+  expect(run.buildProgressContext(run.tasks[0]!)).not.toContain('校对')
+})
+
 test('a stop and the quit close an answer’s request and keep its text; bad questions start nothing', async () => {
   await using server = await startModelServer(() => ['一半', { stall: true }])
   const runner = taskRunner({ baseURL: server.baseURL })

@@ -17,24 +17,40 @@ const STATUS_TEXTS: Record<string, string> = {
 const LONG_SILENCE_MS = 60_000
 const TAIL_CHARS = 1200
 
-export function buildProgressContext(task: LiveTask, awaitsConfirmation: boolean, now = Date.now()): string {
+/** `waiting` are the agents whose steps are still to come. */
+export function buildProgressContext(
+  task: LiveTask,
+  awaitsConfirmation: boolean,
+  waiting: readonly string[],
+  now = Date.now(),
+): string {
   const { steps, projectDir, mainFile } = task
   const begin = task.createdAt || now
   const current = steps.findIndex(({ status }) => status === 'running')
   const focus = steps.at(current)
   const done = steps.filter(({ status }) => status === 'done').length
+  const planned = lines(
+    ...waiting.map(
+      (name, index) => `  第${steps.length + index + 1}步「${name.slice(0, 40)}」：${STATUS_TEXTS.pending}`,
+    ),
+  )
   const files = extractArtifacts(task).map(({ path }) => path)
   return lines(
     `[任务] ${task.message.slice(0, 800) || '（无描述）'}`,
     `[状态] ${statusText(task.status)}｜第 ${task.round || 1} 轮｜模式：${task.mode || 'single'}` +
       `｜已耗时：${askFmtDur(awakeMs(begin, task.endedAt ?? now))}${fact('错误', task.error, 300)}`,
-    `[进度] 步骤共 ${steps.length} 个，已完成 ${done} 个${current < 0 ? '' : `，当前第 ${current + 1} 步执行中`}`,
+    `[进度] 步骤共 ${steps.length + waiting.length} 个，已完成 ${done} 个${current < 0 ? '' : `，当前第 ${current + 1} 步执行中`}`,
     projectDir && `[输出目录] ${projectDir}`,
     mainFile && `[主载体文件] ${mainFile.path}（每步完成后软件会校验是否真实改动并请用户确认）`,
     files.length > 0 && `[已产出文件] ${filesShown(files)}`,
     focus
-      ? lines('[各步骤]', ...steps.map((step, index) => stepLine(step, index, begin, now)), details(focus, begin, now))
-      : '[各步骤] 尚未开始执行任何步骤（可能刚创建、或正在准备附件）。',
+      ? lines(
+          '[各步骤]',
+          ...steps.map((step, index) => stepLine(step, index, begin, now)),
+          planned,
+          details(focus, begin, now),
+        )
+      : lines('[各步骤] 尚未开始执行任何步骤（可能刚创建、或正在准备附件）。', planned),
     // A task that waits has finished its step.
     awaitsConfirmation
       ? '[等待用户确认] 是：任务正停在“主载体文件校验”确认弹窗上等用户点确认/停止'

@@ -25,7 +25,7 @@ import { joinLaterChanges, workplaceOf } from '../files/placing'
 import { snapshotDir } from '../files/round-artifacts'
 import { newestAttachments, remarkOn } from '../files/versions'
 import { wantsFile } from '../files/wanted-files'
-import { asideOf, askBeside, hasPictures, hasRefused, isToGoOn, textMeant } from '../files/what-is-meant'
+import { asideOf, askBeside, hasPictures, hasRefused, isToGoOn, pathsWritten, textMeant } from '../files/what-is-meant'
 import { finalizeGeneratedDocxMain } from '../main-document/drafts'
 import { checkImageDuty, dutyWithoutModel, type ImageDuty, prepareImageDuty } from '../pictures'
 import { type LiveStep, type LiveTask, requestsOf } from '../records'
@@ -177,7 +177,8 @@ async function addFindings(
   const lacking = awaitedSkillNames(context.deps, skillIds)
   if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
   addNotes(step, ...(await documentNotes({ ...work, ...found, context })))
-  addNotes(step, ...(await verifyClaimedFiles(answerOf(step), { standalone, skillIds, workDir: outDir })))
+  const written = (paths: readonly string[]) => pathsWritten({ ...work, ...found, context }, answerOf(step), paths)
+  addNotes(step, ...(await verifyClaimedFiles(answerOf(step), { standalone, skillIds, workDir: outDir, written })))
   if (position > 0 || task.mainFile?.mode !== 'generate') return
   const made = await finalizeGeneratedDocxMain({
     path: task.mainFile.path,
