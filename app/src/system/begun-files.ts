@@ -5,6 +5,7 @@
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getEnvironmentData, setEnvironmentData } from 'node:worker_threads'
+import { freeFilePath } from './free-names'
 import { namesInSync } from './lenient-files'
 import { ensureDir, uuid } from './util'
 
@@ -40,6 +41,32 @@ export async function noteBegun(path: string): Promise<() => Promise<void>> {
   if (!note || !(await isDone(writeFile(note, path)))) return async () => {}
   // A virus scanner may hold the note. Empty, it names nothing that the next start would remove.
   return async () => void ((await isDone(rm(note, { force: true }))) || (await isDone(writeFile(note, ''))))
+}
+
+let lastTaken: Promise<unknown> = Promise.resolve()
+
+/**
+ * A new file under a free name, noted before it is made: no kill leaves it there empty. Names are taken one after the other,
+ * so that none is noted that somebody else has just taken.
+ */
+export function takeBegunFile(wanted: string): Promise<{ path: string; isOver: () => Promise<void> }> {
+  const taken = lastTaken.then(() => take(wanted))
+  lastTaken = taken.catch(() => {})
+  return taken
+}
+
+async function take(wanted: string): ReturnType<typeof takeBegunFile> {
+  for (;;) {
+    const path = await freeFilePath(wanted)
+    const isOver = await noteBegun(path)
+    try {
+      await writeFile(path, '', { flag: 'wx' })
+      return { path, isOver }
+    } catch (error) {
+      await isOver()
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
 }
 
 const isDone = (work: Promise<void>): Promise<boolean> =>

@@ -207,10 +207,10 @@ def reason(error):
 def open_document(path):
     try:
         return Document(path)
+    except PermissionError as error:
+        raise Failure('cannot open docx (the file is held/locked by WPS or Word - please close it first): ' + reason(error))
     except Exception as error:
-        raise Failure(
-            'cannot open docx (not a real Word file, or the file is held/locked by WPS or Word - '
-            'please close it first): ' + reason(error))
+        raise Failure('cannot open docx (not a real Word file, or the disk has failed): ' + reason(error))
 
 
 def overwrite(path, content):
@@ -237,10 +237,12 @@ def save(document, path):
         packed = io.BytesIO()
         document.save(packed)
         overwrite(path, packed.getvalue())
-    except Exception as error:
+    except PermissionError as error:
         raise Failure(
             'save failed - the file is being held/locked by WPS or Word, please close it first and retry: '
             + reason(error))
+    except Exception as error:
+        raise Failure('save failed: ' + reason(error))
 
 
 def count_pictures(path):

@@ -43,10 +43,13 @@ export async function isFileLocked(path: string): Promise<boolean> {
   try {
     await (await open(path, 'r+')).close()
     return false
-  } catch {
-    return (await statOf(path)) !== undefined
+  } catch (error) {
+    // A disk that fails for a moment says nothing of who has the file open.
+    return HELD.includes((error as NodeJS.ErrnoException).code ?? '')
   }
 }
+
+const HELD = ['EBUSY', 'EPERM', 'EACCES', 'EROFS', 'ETXTBSY']
 
 /** Whether somebody will save it again, or keeps it from being replaced. */
 export const isOpenElsewhere = async (path: string): Promise<boolean> =>

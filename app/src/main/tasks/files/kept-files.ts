@@ -9,9 +9,9 @@ import { constants, createReadStream } from 'node:fs'
 import { access, copyFile, link, mkdir, rm, rmdir, utimes } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
-import { noteBegun } from '../../../system/begun-files'
+import { noteBegun, takeBegunFile } from '../../../system/begun-files'
 import { versionAt, versionOf } from '../../../system/file-version'
-import { freeFilePath, takeFreeFilePath } from '../../../system/free-names'
+import { freeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
 import { pathKey, samePath } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
@@ -225,8 +225,7 @@ export class KeptFiles {
     const folder = join(this._folder, keptFolder())
     await mkdir(folder, { recursive: true })
     // Another task of the same folder may keep a file of this name.
-    const copy = await takeFreeFilePath(join(folder, basename(path)))
-    const isNamed = await noteBegun(copy)
+    const { path: copy, isOver: isNamed } = await takeBegunFile(join(folder, basename(path)))
     try {
       await copyFile(path, copy, constants.COPYFILE_FICLONE)
       await keepTime(copy, path)

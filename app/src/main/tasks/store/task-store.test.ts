@@ -96,6 +96,22 @@ test.each<[string, TaskStatus, Partial<LiveStep>, Partial<LiveTask>, Partial<Liv
   expect(store.find('a')!.endedAt).toBeGreaterThan(0)
 })
 
+test('a request that a kill has cut off from the list is told as interrupted, and not as done', async () => {
+  const common = memoryCommon()
+  const store = storeOver(common)
+  const task = taskOf('a', { round: 1 })
+  await add(store, task)
+  const lists = [...common.records].filter(([name]) => name.startsWith('tasks:'))
+  Object.assign(task, { status: 'running', round: 2, roundMsgs: ['a', '第二章缩短一半'] })
+  store.save(task)
+  for (const [name, list] of lists) common.records.set(name, list)
+
+  const next = storeOver(common)
+  const found = next.find('a')!
+  next.loadDetail(found)
+  expect(found).toMatchObject({ status: 'failed', round: 2, error: expect.stringContaining('中断') })
+})
+
 test('a long request makes the list no longer, and stays whole', async () => {
   const common = memoryCommon()
   const message = '请按以下资料编写方案。'.repeat(10_000)

@@ -73,7 +73,13 @@ export class TaskStore {
     const detail = this._records.readDetail(task)
     if (detail) restore(task, detail)
     this._opened.add(task)
-    if (!isUnfinished(task)) endStepsLeftRunning(task)
+    // A kill came before the list said that the task was continued.
+    const isBehind = !isUnfinished(task) && task.roundMsgs.length > task.round
+    if (isBehind) {
+      Object.assign(task, { round: task.roundMsgs.length, status: 'running' })
+      recoverInterrupted(task)
+      this.saveSoon(task)
+    } else if (!isUnfinished(task)) endStepsLeftRunning(task)
   }
 
   /** Saves a little later, together with whatever changes until then. */
