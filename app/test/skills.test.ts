@@ -159,6 +159,8 @@ test('a model writes and mends a skill, an agent uses it, and it is improved fro
   await page.getByText('继续修改：第 2 轮').click()
   await page.getByText('技能更新完成：已自动覆盖安装原技能「adder」（共 2 个文件）').waitFor()
   expect(await adder()).toMatchObject({ id, description: '第二版' })
+  await page.locator('#result-body').getByText('技能更新已自动安装').waitFor()
+  await expect.poll(() => page.locator('#result-body [data-do=install]').count()).toBe(0)
   expect(readFileSync(join(installed, 'scripts', 'add.py'), 'utf8')).toBe('print(40 + 2)')
   expect(readdirSync(join(userDataDir, 'skills-backup'))).toEqual([expect.stringMatching(/^adder-/)])
 })

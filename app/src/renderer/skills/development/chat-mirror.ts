@@ -60,12 +60,12 @@ function mirrorLine(text: string, isError = false): void {
 }
 
 /** The verdict takes the place of what the model has said, which the log keeps. */
-function mirrorEnd({ status, result, errorMsg }: SkillDevState): void {
+function mirrorEnd({ status, mode, result, errorMsg }: SkillDevState): void {
   const { assistant, reason } = spoken
   if (reason) reason.streaming = false
   const verdicts: Partial<Record<SkillDevState['status'], string>> = {
     done: result?.ok
-      ? '✅ 技能包生成完成（文件清单与【安装】按钮见右侧「执行结果」）'
+      ? `✅ 技能包生成完成${mode === 'improve' ? '（详见右侧「执行结果」）' : '（文件清单与【安装】按钮见右侧「执行结果」）'}`
       : '⚠️ 生成完成但未通过校验（详见右侧「执行结果」）',
     stopped: '⏹ 技能开发已停止（可到右侧「执行结果」重新提交）',
   }
@@ -75,13 +75,13 @@ function mirrorEnd({ status, result, errorMsg }: SkillDevState): void {
   if (state.currentTaskId === null) scrollChatBottom()
 }
 
-/** Into whichever chat is on screen. Answers a function that makes it say that the base skill has been replaced. */
+/** Into whichever chat is on screen. Answers a function that makes it say that the skill has installed itself. */
 export function tellEnd(session: SkillDevState): () => void {
   const key = chatKey()
   const notice = addChatSystem(key, endMessage(session))
   speak(notice.text)
   return () => {
-    notice.text = replaced(session)
+    notice.text = session.result?.name === session.baseName ? replaced(session) : session.installed!
     scheduleChatFlush(key)
   }
 }

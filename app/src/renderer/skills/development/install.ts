@@ -23,15 +23,16 @@ export async function installDevelopedSkill(dir: string): Promise<void> {
   showSkillsUnlessBusy()
 }
 
-/** Answers whether the base skill has been replaced. Under another name the result must replace none without a question. */
-export async function autoInstallDevelopedSkill({ dir, name }: SkillDevResult, baseName: string): Promise<boolean> {
+/** Answers what has become of it, if it was installed. Under another name it must replace no skill without a question. */
+export async function autoInstallDevelopedSkill({ dir, name }: SkillDevResult, baseName: string): Promise<string> {
   const overwrite = name === baseName
   const answer = await API.skillUpload({ files: [dir], overwrite })
   if (!answer.ok) {
     toast('⚠️ 自动安装未成功，请到右侧「执行结果」手动点「安装到技能列表」', 'warn', 8000)
-    return false
+    return ''
   }
   setSkills(answer.value)
-  toast(overwrite ? '✅ 技能更新已自动安装（已覆盖原技能，可直接到「技能项」测试）' : INSTALLED, 'success', 6000)
-  return overwrite
+  const told = overwrite ? '✅ 技能更新已自动安装（已覆盖原技能，可直接到「技能项」测试）' : INSTALLED
+  toast(told, 'success', 6000)
+  return told
 }

@@ -104,25 +104,25 @@ const AGAIN = button('again', '🔄 返回修改要求重新生成')
 const OPEN = button('open', '📂 打开所在文件夹')
 const CLEAR = button('clear', '清除记录')
 
-function outcome({ status, result, errorMsg }: SkillDevState): Markup {
+function outcome({ status, result, installed, errorMsg }: SkillDevState): Markup {
   if (status === 'running') {
     return html`<div class="empty">技能开发进行中：完成后将在此显示生成文件清单与「安装到技能列表」操作；可先切换到「执行过程」查看 AI 实时输出。</div>`
   }
-  if (result) return skdevResultHtml(result)
+  if (result) return result.ok ? success(result, installed) : invalid(result)
   return html`
     <h4>${status === 'stopped' ? '⏹ 技能开发已停止' : '❌ 技能开发失败'}</h4>
     ${told(errorMsg ?? '', 'notice warn')}
     <div class="row">${AGAIN}${CLEAR}</div>`
 }
 
-const skdevResultHtml = (result: SkillDevResult): Markup => (result.ok ? success(result) : invalid(result))
+const INSTALL = button('install', '📥 安装到技能列表（可启用 / 测试）', 'main wraps')
 
-const success = (result: SkillDevResult): Markup => html`
-  <h4>✅ 技能包生成成功！${result.hasScripts && `共 ${result.scriptCount} 个脚本，已建议安装前自检。`}</h4>
-  <p class="hint">${result.message}</p>
+const success = (result: SkillDevResult, installed: string | undefined): Markup => html`
+  <h4>${installed ?? html`✅ 技能包生成成功！${result.hasScripts && `共 ${result.scriptCount} 个脚本，已建议安装前自检。`}`}</h4>
+  ${!installed && html`<p class="hint">${result.message}</p>`}
   ${contents(result, '生成目录：')}
   <div class="row">
-    ${button('install', '📥 安装到技能列表（可启用 / 测试）', 'main wraps')}${OPEN}${button('again', '🔄 再开发一个')}${CLEAR}
+    ${!installed && INSTALL}${OPEN}${button('again', '🔄 再开发一个')}${CLEAR}
   </div>`
 
 const invalid = (result: SkillDevResult): Markup => html`

@@ -31,6 +31,8 @@ export interface SkillDevState {
   finishedAt: number | null
   lines: LogLine[]
   result: SkillDevResult | null
+  /** That it has installed itself, in words. */
+  installed?: string
   errorMsg: string | null
   tokens: SkillDevTokens | null
   /** The user has asked for its stop. */

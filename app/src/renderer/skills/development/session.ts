@@ -6,7 +6,14 @@ import { NO_TASK } from '../../tasks/chat/view'
 import { renderProcessEmpty, renderTaskList, switchPanelTab, switchSubTab } from '../../tasks/panel'
 import { mirrorRequest, skdevChatMirror, tellEnd } from './chat-mirror'
 import { autoInstallDevelopedSkill } from './install'
-import { renderSkdevHead, renderSkdevPanel, renderSkdevProcessBody, skdevAddLine, skdevViewActive } from './panel'
+import {
+  renderSkdevHead,
+  renderSkdevPanel,
+  renderSkdevProcessBody,
+  renderSkdevResultBody,
+  skdevAddLine,
+  skdevViewActive,
+} from './panel'
 import { type LogLine, type SkillDevState, skdevToolText } from './record'
 
 type Choices = Pick<SkillDevState, 'modelId' | 'modelLabel' | 'requirement'> &
@@ -155,13 +162,18 @@ function skdevFailLocal(session: SkillDevState, message: string): void {
 function afterSkdevEnds(session: SkillDevState): void {
   session.finishedAt = Date.now()
   renderTaskList()
-  const tellReplaced = tellEnd(session)
+  const tellInstalled = tellEnd(session)
   if (skdevViewActive()) switchSubTab('result')
   renderSkdevPanel()
   const { mode, result, baseName } = session
   if (mode !== 'improve' || !result?.ok) return
   autoInstallDevelopedSkill(result, baseName).then(
-    isReplaced => isReplaced && tellReplaced(),
+    installed => {
+      if (!installed) return
+      session.installed = installed
+      tellInstalled()
+      renderSkdevResultBody()
+    },
     // The result keeps its button.
     () => {},
   )
