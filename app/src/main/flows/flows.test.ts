@@ -312,3 +312,30 @@ test('whoever removes a flow ends its run at once, also in a loop that passes ov
   ])
   expect([readFileSync(begun, 'utf8'), flows.running()]).toEqual(['x', []])
 })
+
+test('a flow and its skill ask for what only a tool names by the name that people know', async () => {
+  const services = flowServices()
+  const { flows } = services
+  const list = addScript(services, '列出订单', 'return []', [
+    { name: 'date', required: true, desc: '日期 YYYY-MM-DD' },
+    { name: 'status', desc: '发货状态，不填就是全部', options: ['pending', 'shipped'] },
+    { name: 'shop', desc: '门店' },
+  ])
+  const asked = (param: string, inputName = param) => ({ param, from: 'input', inputName })
+  const { id } = flows.save({
+    name: '订单',
+    nodes: [
+      toolNode('t', list.id, { inputs: [asked('date', '订单日期'), asked('status'), asked('shop')] }),
+      setting('v', '标题', '{{shop}} 的订单'),
+    ],
+    edges: links('t>v'),
+  })
+  expect(flows.inputs(id)).toMatchObject([
+    { name: '订单日期', label: '订单日期', isOptional: false },
+    { name: 'status', label: '发货状态', isOptional: true, limits: { options: ['pending', 'shipped'] } },
+    { name: 'shop', label: 'shop', isOptional: false },
+  ])
+  const { md } = await flows.exportSkill(id)
+  expect(md).toContain('- 订单日期\n- 发货状态（可不填）\n- shop\n')
+  expect(md).toContain('status=用户输入的「发货状态」')
+})

@@ -29,7 +29,7 @@ import {
   maxItemsOf,
   TOOL_GONE,
 } from '../../shared/flows'
-import type { FlowRunResult, LoopProgress } from '../../shared/flows/runs'
+import type { FlowInput, FlowRunResult, LoopProgress } from '../../shared/flows/runs'
 import { fieldsOf, textOrJson } from '../../shared/json'
 import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
@@ -42,7 +42,7 @@ import { projectRootDir } from '../tasks/files/output-folders'
 import type { ToolsService } from '../tools'
 import type { NewAuditEntry } from '../tools/audit'
 import type { Renamed } from '../tools/edits'
-import { inputNames } from './inputs'
+import { inputNames, inputsOf } from './inputs'
 import { runFlow } from './run'
 import type { Ai, RunContext } from './run/state'
 import { skillTextOf, slugAscii } from './skill-text'
@@ -127,6 +127,10 @@ export class FlowsService {
     return { ok: true, id, name }
   }
 
+  inputs(id: string): FlowInput[] {
+    return inputsOf(this.existing(id), toolId => this._deps.tools.get(toolId))
+  }
+
   toggleNode(id: string, nodeId: string, enabled: boolean): FlowView {
     const { nodes } = this.existing(id)
     const node = nodes.find(each => each.id === nodeId)
@@ -199,7 +203,7 @@ export class FlowsService {
     const ending = id.toLowerCase().replace(/[^a-z0-9]/g, '')
     const skillName = `${slugAscii(textOrJson(options.skillName) || flow.name)}-${ending.slice(-4)}`
     const dir = ensureDir(this._exportFolder(skillName))
-    const md = skillTextOf(flow, skillName, toolId => tools.get(toolId)?.fnName)
+    const md = skillTextOf(flow, skillName, toolId => tools.get(toolId))
     await this._writeSkill(dir, md, flow)
     const { formerSkills, updatedAt } = flow
     const others = this.skillsOf(id).filter(name => name !== skillName)
@@ -233,7 +237,7 @@ export class FlowsService {
       const flow = this.get(id)
       if (!flow) break
       const exported = this._exportFolder(name)
-      const md = skillTextOf(flow, name, toolId => tools.get(toolId)?.fnName)
+      const md = skillTextOf(flow, name, toolId => tools.get(toolId))
       const [installed, last] = await Promise.all(
         [dir, exported].map(folder => readFile(join(folder, 'SKILL.md'), 'utf8').catch(() => '')),
       )

@@ -1,6 +1,8 @@
 /** Which names a flow makes itself, and which the user has to supply. */
-import { type FlowGraph, type FlowNode, fileOf } from '../../shared/flows'
+import { type FlowGraph, type FlowNode, fileOf, type ToolNode } from '../../shared/flows'
 import { comesBefore, inOrder } from '../../shared/flows/links'
+import type { FlowInput } from '../../shared/flows/runs'
+import type { ToolParam, ToolView } from '../../shared/tools'
 import { headOf, namesIn } from './templates'
 
 export function namesMadeBy(node: FlowNode): string[] {
@@ -46,4 +48,31 @@ export function inputNames(flow: FlowGraph): string[] {
     for (const name of namesReadBy(node)) if (name && !isMade(name)) wanted.add(name)
   }
   return [...wanted]
+}
+
+/** The beginning of a parameter's description, as far as it is a name. */
+const calledBy = ({ name, desc }: ToolParam): string => {
+  const [beginning = ''] = desc.trim().split(/[，。；：:;,.（(\n]/)
+  return beginning && beginning.length <= 30 ? beginning.trim() : name
+}
+
+/** In the same order. */
+export function inputsOf(flow: FlowGraph, getTool: (id: string) => Pick<ToolView, 'params'> | null): FlowInput[] {
+  const read = flow.nodes.flatMap(namesReadBy)
+  const taken = new Set(inputNames(flow))
+  return [...taken].map(name => {
+    const params = flow.nodes.flatMap(node =>
+      (node.kind === 'tool' ? node.inputs : []).flatMap(({ from, inputName, param }) => {
+        const declared = getTool((node as ToolNode).toolId)?.params.find(each => each.name === param)
+        return from === 'input' && (inputName || param) === name && declared ? declared : []
+      }),
+    )
+    const [param] = params
+    // What texts call it too keeps its name.
+    const known = param && !read.includes(name) && [param.name, param.orig].includes(name) ? calledBy(param) : name
+    const label = taken.has(known) ? name : known
+    taken.add(label)
+    const isOptional = params.length > 0 && !read.includes(name) && !params.some(({ required }) => required)
+    return { name, label, isOptional, limits: { options: param?.options ?? [], schema: param?.schema } }
+  })
 }

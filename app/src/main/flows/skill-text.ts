@@ -11,12 +11,14 @@ import {
   type ToolNode,
 } from '../../shared/flows'
 import { bodyOf, exitPassingOver, inOrder, nextId, reachedFrom } from '../../shared/flows/links'
+import type { FlowInput } from '../../shared/flows/runs'
 import { textOrJson } from '../../shared/json'
+import type { ToolView } from '../../shared/tools'
 import { headOf } from '../skills/front-matter'
-import { inputNames } from './inputs'
+import { inputsOf } from './inputs'
 import { type SkillWords, skillWords } from './skill-words'
 
-type FunctionNameOf = (toolId: string) => string | undefined
+type GetTool = (toolId: string) => ToolView | null
 
 export const slugAscii = (text: string): string =>
   text
@@ -41,10 +43,10 @@ function sourceText(input: FlowParamBinding, order: readonly FlowNode[], words: 
   return texts[input.from === 'prev' ? 'var' : input.from] ?? '?'
 }
 
-function toolLine(node: ToolNode, order: readonly FlowNode[], words: SkillWords, nameOf: FunctionNameOf): string {
+function toolLine(node: ToolNode, order: readonly FlowNode[], words: SkillWords, getTool: GetTool): string {
   const { label, toolId, inputs, store } = node
   const params = inputs.map(input => `${input.param}=${sourceText(input, order, words)}`).join(words.gap)
-  return [words.call(label, nameOf(toolId), params), ...store.vars.map(words.stored)].join(words.gap)
+  return [words.call(label, getTool(toolId)?.fnName, params), ...store.vars.map(words.stored)].join(words.gap)
 }
 
 /** What differs from how loops usually are. */
@@ -61,10 +63,10 @@ function loopRemarks(node: LoopNode, words: SkillWords): (string | false)[] {
 
 const inOneLine = (text: string): string => text.replace(/\s+/g, ' ')
 
-function stepLine(node: FlowNode, order: readonly FlowNode[], words: SkillWords, nameOf: FunctionNameOf): string {
+function stepLine(node: FlowNode, order: readonly FlowNode[], words: SkillWords, getTool: GetTool): string {
   switch (node.kind) {
     case 'tool':
-      return toolLine(node, order, words, nameOf)
+      return toolLine(node, order, words, getTool)
     case 'vars': {
       const items = node.set.map(item =>
         item.from === 'node'
@@ -139,13 +141,26 @@ function roadsOf(flow: FlowRecord, order: readonly FlowNode[], words: SkillWords
   })
 }
 
-export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: FunctionNameOf): string {
+/** The same flow, whose inputs have the names by which people know them. */
+function withLabels(flow: FlowRecord, inputs: readonly FlowInput[]): FlowRecord {
+  const labels = new Map(inputs.map(({ name, label }) => [name, label]))
+  const labelled = (input: FlowParamBinding) => ({ ...input, inputName: labels.get(input.inputName || input.param) })
+  const nodes = flow.nodes.map(node =>
+    node.kind === 'tool'
+      ? { ...node, inputs: node.inputs.map(input => (input.from === 'input' ? labelled(input) : input)) }
+      : node,
+  )
+  return { ...flow, nodes }
+}
+
+export function skillTextOf(stored: FlowRecord, skillName: string, getTool: GetTool): string {
   const words = skillWords()
+  const inputs = inputsOf(stored, getTool)
+  const flow = withLabels(stored, inputs)
   const order = inOrder(flow)
-  const inputs = inputNames(flow)
   const roads = flow.edges.length > 0 ? roadsOf(flow, order, words) : []
   const steps = order.map((node, index) => {
-    const line = stepLine(node, order, words, nameOf)
+    const line = stepLine(node, order, words, getTool)
     const cut = textsOf(node, words).flatMap(([what, text]) =>
       inOneLine(line).includes(inOneLine(text).trim())
         ? []
@@ -174,7 +189,7 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
     `> ${words.origin}`,
     '',
     `## ${words.inputs}`,
-    ...(inputs.length > 0 ? inputs : [words.noInputs]).map(name => `- ${name}`),
+    ...(inputs.length > 0 ? inputs.map(words.inputLine) : [words.noInputs]).map(line => `- ${line}`),
     '',
     `## ${words.steps}`,
     ...steps.map(({ line }) => line),

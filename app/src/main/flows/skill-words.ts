@@ -1,5 +1,6 @@
 /** What a flow's skill says, for the models that follow it and for the people who read it. */
 import { type FlowCondition, type LoopNode, needsRight, operatorOf } from '../../shared/flows'
+import type { FlowInput } from '../../shared/flows/runs'
 import { bilingual } from '../../system/user-language'
 import { condText } from './conditions'
 import { cutTo } from './text'
@@ -51,6 +52,7 @@ export const CHINESE = {
   loopDone: (next: string) => `全部轮次做完后${next}`,
   origin: '本技能由平台的「工具编排」自动生成：按下面顺序【真实调用】对应工具，不要凭想象编结果。',
   inputs: '输入',
+  inputLine: ({ label, isOptional }: FlowInput) => label + (isOptional ? '（可不填）' : ''),
   noInputs: '无（全部参数由编排内部决定）',
   steps: '执行顺序',
   texts: '步骤里的全文',
@@ -138,6 +140,7 @@ const ENGLISH: SkillWords = {
   origin:
     'Made by the platform from a flow. Really call the tools below, in this order, and never make up what they would answer.',
   inputs: 'Inputs',
+  inputLine: ({ label, isOptional }) => label + (isOptional ? ' (optional)' : ''),
   noInputs: 'None (the flow itself sets every parameter)',
   steps: 'Steps',
   texts: 'Texts of the steps',

@@ -23,7 +23,7 @@ export const flowRequests = ({ flows, flowAi, skillTools }: Pick<Services, 'flow
   flowExportSkill: ({ id = '', skillName }: { id?: string; skillName?: string } = {}) =>
     flows.exportSkill(id, { skillName }),
   flowAudit: (count?: number) => flows.auditTail(Number(count) || 50),
-  flowInputs: (id: string) => flows.inputNames(flows.existing(id)),
+  flowInputs: (id: string) => flows.inputs(id),
 
   flowPlan: (request: PlanRequest = {}) => flowAi.plan(request),
   flowAiRepair: async (request: FlowRepairRequest = {}) => {

@@ -1,26 +1,27 @@
 /** A test run, as the canvas and the test bench start it. */
 import { $, $$ } from '../../drawing/dom'
 import { html, type Markup, setMarkup, verbatim } from '../../drawing/html'
-import type { FlowRunResult, LoopProgress } from '../../shared/flows/runs'
+import type { FlowInput, FlowRunResult, LoopProgress } from '../../shared/flows/runs'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
 import { whileBusy, whileReading } from '../common/busy'
 import { button } from '../common/controls'
+import { limitsOf } from '../common/limits'
 import { say } from '../common/say'
 import { answerOrReason } from './parts'
 import { resultHtml } from './trace'
 
-export async function inputNamesOf(flowId: string): Promise<string[]> {
+export async function inputsOf(flowId: string): Promise<FlowInput[]> {
   const answer = await answerOf(API.flowInputs(flowId), '')
   return answer.ok ? answer.value : []
 }
 
 /** A list that is pasted from a spreadsheet keeps its lines. */
-export const inputFields = (names: readonly string[], placeholder: string): Markup =>
-  html`${names.map(
-    name => html`
+export const inputFields = (inputs: readonly FlowInput[], placeholder: string): Markup =>
+  html`${inputs.map(
+    ({ name, label, limits }) => html`
       <label class="field flow-input">
-        <span translate="no">${name}</span><textarea name="${name}" rows="1" placeholder="${say(placeholder)}"></textarea>
+        <span translate="no">${label}</span><textarea name="${name}" rows="1" placeholder="${limitsOf(limits) || say(placeholder)}"></textarea>
       </label>`,
   )}`
 

@@ -1,4 +1,6 @@
 /** What comes of running, planning and repairing a flow. */
+
+import type { ToolParam } from '../tools'
 import type { FlowGraph, FlowValues, FlowView, LoopNode, NodeKind } from '.'
 
 export interface FlowTraceStep {
@@ -64,6 +66,17 @@ export interface FlowRunResult {
   result?: unknown
   failedAt?: string
   summary?: string
+}
+
+/** What the user fills in before a run. */
+export interface FlowInput {
+  name: string
+  /** By which people know it, where the flow has only the name of a tool's parameter. */
+  label: string
+  /** Where it is only for one that a tool can do without. */
+  isOptional: boolean
+  /** What that takes. */
+  limits: Pick<ToolParam, 'options' | 'schema'>
 }
 
 /** What a loop is about to do, and how far it has come. */

@@ -4,13 +4,13 @@
  */
 import { $ } from '../../../drawing/dom'
 import { elementOf, html, type Markup, setMarkup, verbatim } from '../../../drawing/html'
-import type { FlowChange, FlowRepairResult } from '../../../shared/flows/runs'
+import type { FlowChange, FlowInput, FlowRepairResult } from '../../../shared/flows/runs'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { whileBusy } from '../../common/busy'
 import { button } from '../../common/controls'
 import { answerOrReason, type Choice, choiceField, said, tellEdited } from '../parts'
-import { inputFields, inputNamesOf, showRun, typedInputs } from '../running'
+import { inputFields, inputsOf, showRun, typedInputs } from '../running'
 import { resultHtml } from '../trace'
 import type { Draft } from './draft'
 
@@ -75,15 +75,15 @@ const givesUpChanges = () =>
 
 /** With `auto`, a flow that needs no inputs runs at once. */
 export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () => void, auto: boolean): Promise<void> {
-  const names = await inputNamesOf(draft.id)
-  const panel = new RunPanel(area, names, draft, drawAll)
-  if (auto && names.length === 0) await panel.doRun()
+  const inputs = await inputsOf(draft.id)
+  const panel = new RunPanel(area, inputs, draft, drawAll)
+  if (auto && inputs.length === 0) await panel.doRun()
 }
 
-const panelView = (names: readonly string[]): Markup => html`
+const panelView = (inputs: readonly FlowInput[]): Markup => html`
   <div class="hint">这条编排真的要用的输入（填好点「执行」；不填就按编排里的默认值跑）：</div>
   <div class="row">
-    ${names.length > 0 ? inputFields(names, '填值') : html`<span class="hint">不需要用户输入（参数都由编排内部决定）。</span>`}
+    ${inputs.length > 0 ? inputFields(inputs, '填值') : html`<span class="hint">不需要用户输入（参数都由编排内部决定）。</span>`}
     ${button('run', '▶ 执行', 'main')}
   </div>
   <div class="stack flow-output"></div>`
@@ -94,11 +94,11 @@ class RunPanel {
 
   constructor(
     private readonly _area: HTMLElement,
-    names: readonly string[],
+    inputs: readonly FlowInput[],
     private readonly _draft: Draft,
     private readonly _drawAll: () => void,
   ) {
-    setMarkup(_area, panelView(names))
+    setMarkup(_area, panelView(inputs))
     this._start = $('[data-do=run]', _area)
     this._output = $('.flow-output', _area)
     this._start.addEventListener('click', () => this.doRun())
