@@ -15,13 +15,15 @@ export interface Said {
   relation: string
   /** What holds if the text denies nothing, where the model has quoted no denial. */
   unless?: string
+  /** The text says it of the object: "顺丰快递不负责偏远地区" has no "责任单位", and is about 顺丰快递. */
+  isTurned?: boolean
 }
 
 /** What is stored for a standard relation. `told` is the model's quotation of a denial. */
 export function relationAsSaid(
   relation: string,
   told: unknown,
-  { between, after, around }: Evidence = { between: '', after: '', around: '', sentence: '' },
+  { between, after, around, behindObject = '' }: Evidence = { between: '', after: '', around: '', sentence: '' },
 ): Said {
   const leading = between.split(PAUSE).at(-1)!
   const quoted = quotedFrom(around, told)
@@ -30,9 +32,11 @@ export function relationAsSaid(
   if (limit) return { relation: limit }
   // That one denies by itself.
   if (relation === '违反条款') return { relation }
-  if (quoted) return { relation: quoted }
+  if (quoted) return { relation: quoted, isTurned: behindObject.includes(bare(quoted)) }
   const denial = denialIn(leading, after.split(PAUSE)[0])
-  return denial ? { relation: denial, unless: relation } : { relation }
+  if (!denial) return { relation }
+  const isTurned = denial === `…${behindObject}`
+  return { relation: isTurned ? behindObject : denial, unless: relation, isTurned }
 }
 
 /** Empty for what the text doesn't have: many a model writes "无", "none" or false where there is no denial. */
@@ -59,13 +63,17 @@ interface Doubtful {
   lit: string
   sentence?: string
   unless?: string
+  isTurned?: boolean
 }
+
+const turn = (row: Doubtful): void => void Object.assign(row, { s: row.o, o: row.s, isTurned: false })
 
 export const doubtsRequest = (rows: readonly Doubtful[]): string =>
   [
     '下面每一条都有原文和从中得出的关系。请逐条判断：原文是不是否定、免除或排除了这个关系？',
     ...rows.map(
-      ({ s, o, lit, sentence, unless }, index) => `${index + 1}. 原文：${sentence}\n关系：${s}｜${unless}｜${o || lit}`,
+      ({ s, o, lit, sentence, unless, isTurned }, index) =>
+        `${index + 1}. 原文：${sentence}\n关系：${isTurned ? o : s}｜${unless}｜${isTurned ? s : o || lit}`,
     ),
     '只输出一个 JSON 对象，键是编号，值是“是”（否定了）或“否”（没有否定），例如 {"1":"否"}。',
   ].join('\n')
@@ -74,6 +82,8 @@ export const doubtsRequest = (rows: readonly Doubtful[]): string =>
 export function settleDoubts(rows: readonly Doubtful[], answer: string): void {
   const reply: JsonObject = readObject(answer, 'last').object ?? {}
   for (const [index, row] of rows.entries()) {
-    if (choiceIn(reply[index + 1], YES_OR_NO) === 'no' && row.unless) row.p = row.unless
+    if (choiceIn(reply[index + 1], YES_OR_NO) !== 'no' || !row.unless) continue
+    row.p = row.unless
+    if (row.isTurned) turn(row)
   }
 }

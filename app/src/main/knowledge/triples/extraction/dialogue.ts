@@ -5,7 +5,7 @@ import type { JsonPiece } from '../../../../system/lenient-json'
 import { readPieces, withoutThoughts } from '../../../../system/model-replies'
 import { trimmed } from '../../../../system/util'
 import { firstText } from '../store/records'
-import { relationAsSaid } from './denials'
+import { relationAsSaid, type Said } from './denials'
 import { denies, dictPrompt, isLiteralRelation, normalizePredicate, relationIn, relationKeys } from './dictionary'
 import type { evidenceIn } from './evidence'
 
@@ -35,7 +35,7 @@ ${dictPrompt(dictKeys)}
 4. 值型关系（最大限值 / 最小限值 / 包含条款 / 违反条款）的 object 直接写原文的数值、单位或条款号，例如 "1.8m"、"6.2.3"；
 5. 本段最多输出 ${maxTriples} 条，只保留信息量最高的；确实没有可抽取内容时输出 []；
 6. 只输出 JSON 数组本身，不要 markdown 代码块、不要注释、不要前后缀。
-7. 每条再写一个 "denied"：原文否定、免除或排除这一关系时，照抄原文的说法（如 "不得位于"、"不再由"），否则写 ""；数值后面的「但……除外」一并写进 object。
+7. 每条再写一个 "denied"：原文否定、免除或排除这一关系时，照抄原文的说法（如 "不得位于"、"不再由"），并让 subject、denied、object 连起来读就是原文的意思（如 顺丰快递｜不负责｜偏远地区），否则写 ""；数值后面的「但……除外」一并写进 object。
 
 文件名：${fileName}（第 ${index}/${total} 段）
 文本：
@@ -106,8 +106,9 @@ export interface Row {
   note: string
   /** That of the text which says so. */
   sentence?: string
-  /** The relation that holds if the text denies nothing after all. */
+  /** The relation that holds if the text denies nothing after all, and then the other way round if it is turned. */
   unless?: string
+  isTurned?: boolean
 }
 
 /** With the text, what it says itself counts for more than what the model has made of it. */
@@ -153,7 +154,7 @@ function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evide
   if (!s || !value) return '清洗后主语或宾语为空'
   const found = evidence?.(s, value)
   // What denies a relation stays as it was written, for the review.
-  const said = standard ? relationAsSaid(standard, item.denied, found) : { relation: predicate }
+  const said: Said = standard ? relationAsSaid(standard, item.denied, found) : { relation: predicate }
   const row = {
     s,
     p: said.relation,
@@ -163,7 +164,7 @@ function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evide
   }
   return relation && isLiteralRelation(relation)
     ? { ...row, o: '', lit: value + exceptionBehind(value, found?.sentence) }
-    : { ...row, o: value, lit: '' }
+    : { ...row, lit: '', ...(said.isTurned ? { s: value, o: s, isTurned: true } : { o: value }) }
 }
 
 /** "免除责任" denies no relation of the dictionary, and is a fact all the same. */

@@ -5,6 +5,8 @@ export interface Evidence {
   sentence: string
   /** Where the object comes first, it stands as "…" in what leads to the subject. */
   between: string
+  /** The words from there to the subject. Nothing where that comes first. */
+  behindObject?: string
   /** The rest of the sentence. */
   after: string
   /** All words in which it may be said, without the two ends and in the form of `bare`. */
@@ -53,7 +55,11 @@ function distanceIn(run: string, s: string, o: string) {
     const found =
       behind < 0
         ? { between: start < 0 ? '' : run.slice(start + s.length, place), after: run.slice(end) }
-        : { between: `${run.slice(0, place)}…${run.slice(end, behind)}`, after: run.slice(behind + s.length) }
+        : {
+            between: `${run.slice(0, place)}…${run.slice(end, behind)}`,
+            behindObject: run.slice(end, behind),
+            after: run.slice(behind + s.length),
+          }
     const length = start < 0 ? run.length : found.between.length
     if (length < nearest.length) nearest = { length, ...found }
   }

@@ -146,6 +146,23 @@ test.each([
 })
 
 test.each([
+  ['顺丰快递不负责偏远地区。', ['偏远地区', '责任单位', '顺丰快递', '不负责'], ['顺丰快递', '不负责', '偏远地区']],
+  ['顺丰快递不负责偏远地区。', ['偏远地区', '责任单位', '顺丰快递', ''], ['顺丰快递', '不负责', '偏远地区']],
+  ['顺丰快递不负责偏远地区。', ['顺丰快递', '责任单位', '偏远地区', '不负责'], ['顺丰快递', '不负责', '偏远地区']],
+  ['中文不能用于文件名。', ['文件名', '控制要点', '中文', '不能用于'], ['中文', '不能用于', '文件名']],
+  [
+    'Dental Ltd is not responsible for home visits.',
+    ['home visits', '责任单位', 'Dental Ltd', 'is not responsible for'],
+    ['Dental Ltd', 'is not responsible for', 'home visits'],
+  ],
+  ['塔吊不再由甲公司检修。', ['塔吊', '责任单位', '甲公司', '不再由'], ['塔吊', '不再由', '甲公司']],
+  ['顺丰快递负责偏远地区。', ['偏远地区', '责任单位', '顺丰快递', ''], ['偏远地区', '责任单位', '顺丰快递']],
+])('"%s" keeps its direction, whichever a model gives it: %j', (text, [s, p, o, denied], stored) => {
+  const { rows } = normalizeTriples([{ s, p, o, denied }], [], evidenceIn(text, 'a.txt'))
+  expect(rows.map(row => [row.s, row.p, row.o])).toEqual([stored])
+})
+
+test.each([
   [
     'a.pdf',
     '一、总则\n扣件式支撑架的立杆步距在任何情况下都不\n得超过1.8 m。其他。',
@@ -231,12 +248,18 @@ test('what the text seems to deny and the model hasn’t is asked about once mor
     { s: '仓库', p: '所在部位', o: '3号楼', denied: '' },
     { s: '损失', p: '责任单位', o: '甲方', denied: '无' },
     { s: '脚手架', p: '责任单位', o: '乙公司', denied: '' },
+    { s: '夜间值守', p: '责任单位', o: '保安', denied: '' },
   ]
-  const { start, ended, said, server } = await extraction([[JSON.stringify(items)], ['{"1": "是", "2": "否"}']])
-  start({ text: '仓库不得位于3号楼。损失不能修复时由甲方承担。脚手架由乙公司搭设。' })
+  const { start, ended, said, server } = await extraction([
+    [JSON.stringify(items)],
+    ['{"1": "是", "2": "否", "3": "否"}'],
+  ])
+  start({ text: '仓库不得位于3号楼。损失不能修复时由甲方承担。脚手架由乙公司搭设。保安不能缺席夜间值守。' })
   expect(await ended()).toMatchObject({ llmCalls: 2, errors: [] })
   expect(server.requests[1]!.body.messages[1]!.content).toContain('原文：损失不能修复时由甲方承担。')
-  expect(said()).toEqual(['仓库|不得位于|3号楼', '损失|责任单位|甲方', '脚手架|责任单位|乙公司'])
+  expect(server.requests[1]!.body.messages[1]!.content).toContain('关系：夜间值守｜责任单位｜保安')
+  const facts = ['仓库|不得位于|3号楼', '损失|责任单位|甲方', '脚手架|责任单位|乙公司', '夜间值守|责任单位|保安']
+  expect(said()).toEqual(facts)
 })
 
 test('a provider that wants money is not asked again about the same text', async () => {

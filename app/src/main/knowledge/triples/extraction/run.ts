@@ -188,7 +188,7 @@ async function lookAgain(run: Run, rows: readonly Row[]): Promise<void> {
 
 async function insert({ job, tavrin, reviews }: Run, { name, index, total }: Chunk, rows: Row[]): Promise<void> {
   const source = `AI抽取:${name}`
-  const inputs = rows.map(({ sentence: _, unless: __, ...row }) => ({ ...row, source, weight: 1 }))
+  const inputs = rows.map(({ sentence: _, unless: __, isTurned: ___, ...row }) => ({ ...row, source, weight: 1 }))
   const batch = await tavrin.addTriples(job.kbId, inputs)
   job.created += batch.created
   job.duplicated += batch.dup
