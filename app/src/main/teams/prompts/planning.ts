@@ -254,7 +254,7 @@ export const adjustmentRequest = (message: string, statusLines: string, about?: 
     '请判断是否需要调整某些主业务Agent的方向或内容。只是询问进展或情况、没有提出要求时，action 填 question，并在 summary 里回答。' +
       '只有感谢、寒暄这样不涉及工作的话，才填 acknowledge。',
     !about?.isFromAnother && STOP_IS_AN_ANSWER,
-    `返回 JSON：{${about?.isFromAnother ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复，只说 targetMemberIds 里的成员要做的改动", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
+    `返回 JSON：{${about?.isFromAnother ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust|question", "summary": "给用户的简短回复，只说 targetMemberIds 里的成员要做的改动", "targetMemberIds": ["成果里有这次要改之处的全部成员 id：已经完成（done）的也必须写上，软件会让他们先改好，再轮到后面的成员；空列表表示全部成员"], ` +
       '"correction": "给这些成员的修改指令（action 为 adjust 时必填）", ' +
       '"newMemberId": "用户要换人时：接手的成员 id，此时 targetMemberIds 写被换下的成员；不换人则为空"}',
   )
