@@ -19,7 +19,8 @@
  * which words of the user are an order, for teams and groups, window and phone; what any other message is about is said
  * by a manager who has seen the work (`rounds/follow-up.ts`, `rounds/adjustment.ts`, `dispatch/analysis.ts`). What isn't
  * clear in a manager's reply is asked for once more (`calls/asking-back.ts`), and never counts as a success; what isn't in
- * a member's, too (`calls/asking-member.ts`). `held-goals.ts` has what waits for the user before its round begins.
+ * a member's, too (`calls/asking-member.ts`). `own-names.ts` knows what managers call the fields of their replies.
+ * `held-goals.ts` has what waits for the user before its round begins.
  * `able-members.ts` knows who can work now. `records.ts` checks and builds teams, `team-store.ts` keeps the document,
  * `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to
  * group robots (`notify.ts`), each of which has its `robot-queue.ts`.

@@ -1,11 +1,10 @@
 /** What a round tells the management group that has given it its goal. */
+import { basename } from 'node:path'
 import { type AwaitedKind, MANAGER_CHAT } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
-import { fileOf } from '../delivery/file-names'
 import type { ManagerDispatchRound } from '../manager-state'
-import { lines } from '../prompts/lines'
 import type { TeamFile, TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import { quotedNames, voicesOf } from './chat'
@@ -112,12 +111,12 @@ export function closeIfAllReported(context: TeamContext, dispatch: ManagerDispat
   const isApart = files.length > 1
   const reached = isApart && isOneFile ? '各部分都已写好，但还没有合成一份文件' : '总体目标已执行到位'
   const verdict = isDone ? reached : `${hasRefusals ? '' : '其中'}${quotedNames(unfinished)}未完成`
-  const text = lines(
+  const text = [
     `本轮派发的 ${teamCount} 个多Agent群均已反馈，${verdict}（详见上方各群交付）。`,
     ...files.map(({ teamName, path }) => `📄 「${teamName}」：${path}`),
     isApart && `以上 ${files.length} 份文件是分开的。要合并成一份，请在这里回复「合并成一份」。`,
-  )
-  const buttons = files.map(({ path }) => fileOf(path))
-  voicesOf(context, groupId).manager('final', text, { zeroToken: true, files: buttons })
+  ]
+  const buttons = files.map(({ path }) => ({ path, name: basename(path) }))
+  voicesOf(context, groupId).manager('final', text.filter(Boolean).join('\n'), { zeroToken: true, files: buttons })
   changeEntry(context, groupId, historyId, { status: isDone ? 'done' : 'failed' })
 }

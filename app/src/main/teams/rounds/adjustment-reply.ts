@@ -2,6 +2,7 @@
 import { type AskModel, type Choice, clearChoice, wordsFor, YES_OR_NO } from '../../../system/choices'
 import { readObject, textsIn, UNFINISHED_REPLY, withoutThoughts } from '../../../system/model-replies'
 import { isStopFor } from '../orders'
+import { inOurNames } from '../own-names'
 
 export interface Adjustment {
   /** Nothing where it hasn't said, or not clearly. */
@@ -34,7 +35,8 @@ export async function readAdjustment(
   ask: AskModel,
   { isFromAnother = false } = {},
 ): Promise<Adjustment> {
-  const { object: reply, cut } = readObject(text, 'last')
+  const { object, cut } = readObject(text, 'last')
+  const reply = inOurNames(object)
   if (cut) throw new Error(UNFINISHED_REPLY)
   const isDoubtful = !reply
   const isStop = !isFromAnother && isStopFor(reply, said)
