@@ -1,7 +1,8 @@
-import { readFileSync } from 'node:fs'
-import { basename } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../test/support/scratch'
+import { removeBegunFiles } from './begun-files'
 import { fileIn, saveReceived } from './received-files'
 
 const SHEET = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
@@ -33,4 +34,20 @@ test('files of one name that arrive together lie side by side', async () => {
   const saved = await Promise.all(['1', '2', '3'].map(text => saveReceived(Buffer.from(text), file, folder)))
   expect(saved.map(({ path }) => readFileSync(path, 'utf8'))).toEqual(['1', '2', '3'])
   expect(saved.map(({ path }) => basename(path)).toSorted()).toEqual(['a.txt', 'a_2.txt', 'a_3.txt'])
+})
+
+test('what a kill leaves of a file that is arriving never has its name, and the next start removes it', async () => {
+  const [folder, data] = [scratchDir(), scratchDir()]
+  await removeBegunFiles(data)
+  const half = Promise.withResolvers<void>()
+  async function* content() {
+    yield Buffer.from('前半')
+    half.resolve()
+    await new Promise(() => {})
+  }
+  void saveReceived(content(), { name: '报表.pdf', type: 'application/pdf' }, folder)
+  await half.promise
+  expect(readFileSync(join(folder, '报表.pdf'), 'utf8')).toBe('')
+  await removeBegunFiles(data)
+  expect(readdirSync(folder)).toEqual([])
 })

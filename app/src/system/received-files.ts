@@ -1,14 +1,13 @@
 /** Files that services and plug-ins send. */
-import { createWriteStream } from 'node:fs'
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
+import { takeBegunFile } from './begun-files'
 import { decodeText } from './encodings'
-import { takeFreeFilePath } from './free-names'
 import { isFileName } from './paths'
 import { bilingual } from './user-language'
 import { cutWhole, localStamp, percentDecoded } from './util'
+import { writeWholeFile } from './whole-files'
 
 interface ReceivedFile {
   path: string
@@ -58,7 +57,7 @@ function nameIn(disposition: string): string {
 
 const lastWordOf = (address: string): string => percentDecoded(URL.parse(address)?.pathname.split('/').at(-1) ?? '')
 
-/** Takes no other file's place. Without a folder it lies among the temporary files. */
+/** Takes no other file's place, and has its name once it is whole. Without a folder it lies among the temporary files. */
 export async function saveReceived(
   content: AsyncIterable<Uint8Array> | Uint8Array,
   { name, type }: { name: string; type: string },
@@ -69,13 +68,14 @@ export async function saveReceived(
   await mkdir(place, { recursive: true })
   const harmless = cutWhole(name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_').trim(), 120)
   const stem = isFileName(harmless) ? harmless : `${bilingual('文件', 'File')}_${localStamp(new Date(), '_')}`
-  const path = await takeFreeFilePath(join(place, ENDING.test(stem) ? stem : stem + endingOf(type)))
-  const file = createWriteStream(path)
+  const { path, isOver } = await takeBegunFile(join(place, ENDING.test(stem) ? stem : stem + endingOf(type)))
   try {
-    await pipeline(content instanceof Uint8Array ? [content] : content, file)
-    return { path, bytes: file.bytesWritten, type }
+    await writeWholeFile(path, content)
+    return { path, bytes: (await stat(path)).size, type }
   } catch (error) {
     await rm(path, { force: true })
     throw error
+  } finally {
+    await isOver()
   }
 }

@@ -4,7 +4,7 @@ import { copyFile, readFile, rm, stat, utimes } from 'node:fs/promises'
 import { basename, extname, join, parse, relative, resolve, sep } from 'node:path'
 import { type FlowNode, type FlowValues, fileOf, type ResultFile } from '../../../shared/flows'
 import { textOrJson, textsWithin, withTexts } from '../../../shared/json'
-import { takeFreeFilePath } from '../../../system/free-names'
+import { takeBegunFile } from '../../../system/begun-files'
 import { isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { errorText, localStamp } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
@@ -92,9 +92,10 @@ async function copyWithDay(path: string): Promise<string> {
   const { dir, name, ext } = parse(path)
   const { atime, mtime } = await stat(path)
   const day = localStamp(mtime, '').replace(/^(\d{4})(\d\d)(\d\d).*/, '$1-$2-$3')
-  const copy = await takeFreeFilePath(join(dir, `${name}_${day}${ext}`))
+  const { path: copy, isOver } = await takeBegunFile(join(dir, `${name}_${day}${ext}`))
   await copyFile(path, copy)
   await utimes(copy, atime, mtime)
+  await isOver()
   return copy
 }
 
