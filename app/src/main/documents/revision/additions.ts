@@ -86,7 +86,8 @@ function placeAlone(both: Compared, wish: Wish, first: number): number | undefin
   const endOf = (own: number) => {
     const end = sections.find(({ head }) => head === own)?.end ?? own + 1
     // Nobody signs the last section for itself. Pictures belong to the text above them.
-    const signed = lines.findIndex((line, at) => at > endOfText(lines) && !line.isFixed)
+    const last = endOfText(lines)
+    const signed = lines.findIndex((line, at) => at > last && !line.isFixed)
     return (end === lines.length && signed > own ? signed : end) - 1
   }
   const { number } = both.new[first]!

@@ -1,5 +1,5 @@
 /** Tables in CSV as rows, whose cells keep their quotes. */
-import type { Body, Piece } from './body'
+import type { Body, NewLine, Piece } from './body'
 import type { Line } from './lines'
 
 interface Field {
@@ -10,10 +10,12 @@ interface Field {
 
 export function csvBody(text: string): Body {
   const separator = separatorOf(text)
+  // All rows are of one.
+  const table = { opening: '', closing: '' }
   const pieces = rowsIn(text, separator).map(({ source, fields }, block): Piece => {
     const cells = fields.map(({ value }) => value)
     const lines = cells.some(Boolean) ? [{ text: cells.join('\t'), level: 0, cells }] : []
-    return { source, block, lines, reworded: ([now]) => withCells(source, fields, separator, now!) }
+    return { source, block, table, lines, reworded: ([now]) => withCells(source, fields, separator, now!) }
   })
   const end = text.includes('\r\n') ? '\r\n' : '\n'
   return {
@@ -63,15 +65,19 @@ function rowsIn(text: string, separator: string): { source: string; fields: Fiel
 
 const cellsOf = ({ cells, text }: Line, separator: string): readonly string[] => cells ?? text.split(separator)
 
-function withCells(source: string, fields: readonly Field[], separator: string, now: Line): string | undefined {
+function withCells(source: string, fields: readonly Field[], separator: string, now: NewLine): string | undefined {
   const cells = cellsOf(now, separator)
-  // A row with all that it had, and more, has new columns. Else a comma may have cut a value.
-  let known = 0
-  for (const cell of cells) if (cell.trim() === fields[known]?.value) known++
-  if (cells.length > fields.length && known === fields.length) {
+  if (now.columns) {
     const [mark = '', end = ''] = [/^\ufeff/, /(?<![\r\n])[\r\n]*$/].map(part => part.exec(source)?.[0])
-    return mark + cells.map(cell => quoted(cell.trim(), separator)).join(separator) + end
+    const written = now.columns.map((column, at) => {
+      const { start, end, value } = fields[column ?? -1] ?? {}
+      return value === cells[at]!.trim()
+        ? source.slice(start, end).replace(mark, '')
+        : quoted(cells[at]!.trim(), separator)
+    })
+    return mark + written.join(separator) + end
   }
+  // A comma may have cut a value.
   if (cells.length !== fields.length) return undefined
   let changed = source
   for (const [index, { start, end, value }] of [...fields.entries()].reverse()) {

@@ -6,16 +6,15 @@ import { paragraph, table } from '../word-writer'
 import type { NewLine, Piece } from './body'
 import { type Line, labelOf, numberAt, numberOf } from './lines'
 import { kindOf, ListPlaces, type NewList } from './list-places'
-import { escaped, segmentsOf, wordsIn } from './paragraph-words'
+import { paragraphFrom, textOf } from './new-paragraph'
+import { wordsIn } from './paragraph-words'
 import { isNext } from './sections'
 import { childIn, elementsIn, SECTION } from './word-elements'
+import { newRow } from './word-rows'
 
-/** How pages end there, who has changed the paragraph, and whether it is hidden. */
-const OF_ITS_PARAGRAPH =
-  /<w:(?:sectPr|ins|del|moveFrom|moveTo|pPrChange|rPrChange|vanish|specVanish)\b[^<>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?(?:<\/w:\1>|$)/gs
-
-/** New lines look like others of their kind, the nearest ones. */
+/** What comes behind `source`. New lines look like others of their kind, the nearest ones. */
 export function composedLines(
+  source: string,
   lines: readonly NewLine[],
   behind: Piece | undefined,
   pieces: readonly Piece[],
@@ -32,11 +31,12 @@ export function composedLines(
   const parts: string[] = []
   for (let index = 0; index < said.length; index++) {
     const line = said[index]!
-    if (line.table) {
+    if (line.table && !isInTable) {
       const rows = [line.source]
       while (said[index + 1]?.table === line.table) rows.push(said[++index]!.source)
-      parts.push(isInTable ? rows.join('') : line.table.opening + rows.join('') + line.table.closing)
-    } else if (line.cells && isInTable) parts.push(rowLike(behind!, line.cells))
+      parts.push(line.table.opening + rows.join('') + line.table.closing)
+    } else if (line.cells && isInTable)
+      parts.push(line.source && HOLDS_MORE.test(line.source) ? line.source : newRow(source, behind, pieces, line.cells))
     else if (line.cells) {
       const rows = [line.cells]
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
@@ -84,27 +84,6 @@ const runsIn = (source: string): string[] =>
 
 const plainParagraph = ({ text, level }: Line): string =>
   paragraph(emphasisRuns(text), level > 0 ? { style: `Heading${level}` } : {})
-
-function rowLike({ source, lines: [line] }: Piece, cells: readonly string[]): string {
-  // Backtracks, but each row has its end.
-  const row = /<w:tr\b.*<\/w:tr>/s.exec(source)![0].replace(/<w:tblHeader\b[^<>]*\/>/, '')
-  const [, , end = ''] = /^(.*?)(<\/w:tr>)$/s.exec(row)!
-  const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(row) ?? []
-  const own = elementsIn(row.slice(opening.length, row.length - end.length)).filter(({ name }) => name === 'w:tc')
-  const said = (line!.typed ?? line!.text).split('\t')
-  const filled = cells.map((text, index) => {
-    const cell = own[Math.min(index, own.length - 1)]!
-    const merged = /<w:vMerge\b[^<>]*\/>/
-    const look = childIn(cell.source, 'w:tcPr')
-    // It goes on with the cell above where it says the same.
-    if (merged.test(look) && (!text.trim() || text.trim() === said[index]?.trim()))
-      return `<w:tc>${look.replace(merged, '<w:vMerge/>')}<w:p/></w:tc>`
-    const properties = look.replace(merged, '')
-    const like = elementsIn(cell.source.slice(...cell.inner)).find(({ name }) => name === 'w:p')
-    return `<w:tc>${properties}${paragraphFrom(like?.source ?? '<w:p/>', text)}</w:tc>`
-  })
-  return opening + filled.join('') + end
-}
 
 /** The nearest one of its kind. */
 function likeFor(line: Line, near: readonly Piece[]): Piece | undefined {
@@ -170,29 +149,3 @@ function countedLike(label: string, other: string): string {
     ? other.replace(/(第\s*)[^\s章节篇条]+/, `$1${writtenNumber(Number(count), 'chineseCounting')}`)
     : label
 }
-
-/** The paragraph's look, and that of most of its text. */
-export function paragraphFrom(source: string, text: string): string {
-  // Of several that are one, the last has their look.
-  const properties = childIn(elementsIn(source).at(-1)!.source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
-  const [longest] = segmentsOf(source)
-    .filter(({ isText }) => isText)
-    .sort((one, other) => other.text.length - one.text.length)
-  const runAt = Math.max(...['<w:r ', '<w:r>'].map(begin => source.lastIndexOf(begin, longest?.start)))
-  // An empty paragraph has the look of what somebody would type there.
-  const look = childIn(longest ? source.slice(runAt) : properties, 'w:rPr').replace(OF_ITS_PARAGRAPH, '')
-  const written = emphasisRuns(text).map(({ text: words, bold }) => {
-    const isBold = bold && !/<w:b\/>/.test(look)
-    const own = isBold ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
-    return `<w:r>${own}${words.split('\n').map(textOf).join('<w:br/>')}</w:r>`
-  })
-  return `<w:p>${properties}${written.join('')}</w:p>`
-}
-
-/** Word wants it behind the style and the fonts. */
-const withBold = (look: string): string => {
-  const [first = ''] = /^(?:<w:rStyle\b[^>]*\/>)?(?:<w:rFonts\b[^>]*\/>)?/.exec(look) ?? []
-  return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^<>]*\/>/g, '')}`
-}
-
-const textOf = (text: string): string => `<w:t xml:space="preserve">${escaped(text)}</w:t>`

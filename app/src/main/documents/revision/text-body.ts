@@ -106,7 +106,9 @@ function withNewLines(source: string, lines: readonly NewLine[], before: Line | 
   for (const line of lines) {
     const row = line.cells && `| ${line.cells.join(' | ')} |`
     if (last) written += end + room(last, line)
-    written += line.written ?? row ?? line.text
+    // Beside such rows, one with tabs would end the table.
+    const isOther = row && own.trimStart().startsWith('|') && !line.written?.trimStart().startsWith('|')
+    written += (isOther ? undefined : line.written) ?? row ?? line.text
     if (row && !last?.cells) written += `${end}|${' --- |'.repeat(line.cells!.length)}`
     last = line
   }

@@ -9,6 +9,9 @@ export interface Element {
 
 export const TAG = /<(\/?)([\w:.-]+)(?![\w:.-])((?:"[^"<]*"|'[^'<]*'|[^"'<>])*)>/g
 
+/** What only says something about the elements in it. */
+export const WRAPPERS = new Set(['w:sdt', 'w:sdtContent', 'w:customXml', 'w:ins', 'w:moveTo'])
+
 /** Those of one level. What stands between them goes with the one before. */
 export function elementsIn(content: string): Element[] {
   const elements: Element[] = []

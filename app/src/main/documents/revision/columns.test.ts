@@ -1,0 +1,77 @@
+/** Tables whose columns and rows change, in Word files, in Markdown and in CSV. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { withDocx, writeWordXml } from '../../../../test/support/word'
+import { changedText } from '.'
+import { changedWordFile } from './word-file'
+
+type Rows = readonly string[]
+const TABLE = ['点位|数值|时间', 'K1|35|9:00', 'K2|41|9:10']
+const bars = (row: string) => `| ${row.replaceAll('|', ' | ')} |`
+const markdown = ([head = '', ...rows]: Rows) =>
+  [bars(head), `|${' --- |'.repeat(head.split('|').length)}`, ...rows.map(bars)].join('\n')
+const csv = (rows: Rows) => `${rows.join('\n').replaceAll('|', ',')}\n`
+const pairs = (now: Rows) =>
+  `${TABLE.map((row, at) => `【原文】${row.replaceAll('|', '\t')}【改为】${now[at]!.replaceAll('|', '\t')}`).join('\n')}【完】`
+
+/** The head is bold on grey, and each column 2000 wide. */
+const word = (rows: Rows) =>
+  `<w:tbl><w:tblPr/><w:tblGrid>${'<w:gridCol w:w="2000"/>'.repeat(3)}</w:tblGrid>${rows
+    .map((row, at) => {
+      const [shade, bold] = at === 0 ? ['<w:shd w:val="clear" w:fill="CCCCCC"/>', '<w:rPr><w:b/></w:rPr>'] : ['', '']
+      const cells = row.split('|').map(text => `<w:r>${bold}<w:t>${text}</w:t></w:r>`)
+      return `<w:tr>${cells
+        .map(text => `<w:tc><w:tcPr><w:tcW w:w="2000" w:type="dxa"/>${shade}</w:tcPr><w:p>${text}</w:p></w:tc>`)
+        .join('')}</w:tr>`
+    })
+    .join('')}</w:tbl>`
+
+const MORE = ['点位|数值|单位|时间', 'K1|35|dB|9:00', 'K2|41|dB|9:10']
+const LESS = ['点位|时间', 'K1|9:00', 'K2|9:10']
+
+test.each<[string, string, string, Rows]>([
+  ['a column more', '表里加一列单位', markdown(MORE), MORE],
+  ['a column more, by pairs', '表里加一列单位', pairs(MORE), MORE],
+  [
+    'a column more, of which only the head is known',
+    '加一列备注，先空着',
+    '【原文】点位\t数值\t时间【改为】点位\t数值\t时间\t备注【完】',
+    ['点位|数值|时间|备注', 'K1|35|9:00|', 'K2|41|9:10|'],
+  ],
+  ['a column and a row more', '加一列单位，再加K3', markdown([...MORE, 'K3|38|dB|9:20']), [...MORE, 'K3|38|dB|9:20']],
+  ['a column less, as it was asked', '把数值这一列删掉', markdown(LESS), LESS],
+  [
+    'a column less, which nobody has asked for',
+    'K2的时间改成9:15',
+    markdown(LESS.with(2, 'K2|9:15')),
+    TABLE.with(2, 'K2|41|9:15'),
+  ],
+  [
+    'a row below the head',
+    '最前面加K0',
+    markdown(TABLE.toSpliced(1, 0, 'K0|30|8:50')),
+    TABLE.toSpliced(1, 0, 'K0|30|8:50'),
+  ],
+])('a table with %s', async (_what, wish, text, now) => {
+  expect(changedText(`日报\n\n${markdown(TABLE)}\n\n完毕。\n`, text, wish).content).toBe(
+    `日报\n\n${markdown(now)}\n\n完毕。\n`,
+  )
+  expect(changedText(csv(TABLE), text, wish, true).content).toBe(csv(now))
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), `${word(TABLE)}<w:p/>`)
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const [rows, widths, bold] = withDocx<[string[], number[], number[]]>(
+    file,
+    `t = d.tables[0]
+show([['|'.join(c.text for c in r.cells) for r in t.rows],
+      [sum(int(w) for w in t._tbl.xpath(path)) for path in ('./w:tblGrid/w:gridCol/@w:w', './w:tr[last()]/w:tc/w:tcPr/w:tcW/@w:w')],
+      [len(r._tr.xpath('.//w:b')) for r in t.rows]])`,
+  )
+  expect(rows).toEqual(now)
+  // As wide as it was, but for what can't be divided, and only its head is bold.
+  for (const width of widths) expect(Math.abs(width - 6000)).toBeLessThan(4)
+  expect(bold).toEqual(now.map((row, at) => (at === 0 ? row.split('|').filter(Boolean).length : 0)))
+})

@@ -1,0 +1,128 @@
+/**
+ * Tables that have other columns in a new version. A new one comes to all rows, also to those of which the version doesn't
+ * speak. What the version lacks goes only where somebody has asked for that; its values stay else.
+ */
+import type { Columns, NewLine, Plan } from './body'
+import type { Line } from './lines'
+
+const lettersOf = (text = ''): string =>
+  text
+    .normalize('NFKC')
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+    .toLowerCase()
+
+/** Answers the version with its rows in the columns that the text has then. `tables` says in which one a line stands. */
+export function inColumns(
+  lines: readonly Line[],
+  tables: readonly unknown[],
+  version: readonly NewLine[],
+  plan: Plan,
+  wish: string,
+): readonly NewLine[] {
+  const written = [...version]
+  for (const rows of rowsByTable(lines, tables)) {
+    const said = rows.flatMap(own => {
+      const { cells } = version[plan.reworded.get(own) ?? -1] ?? {}
+      return cells ? { own: lines[own]!.cells!, now: cells } : []
+    })
+    const added = rows.flatMap(own => plan.added.get(own) ?? []).filter(at => version[at]!.cells)
+    const columns = columnsFor(lines, rows, said, wish)
+    if (!columns) continue
+    const width = said[0]!.now.length
+    const isSame = columns.every(({ old }, place) => old === place) && columns.length === lines[rows[0]!]!.cells!.length
+    const layout: Columns = columns.map(({ old }) => old)
+    const rowOf = (now: readonly string[] | undefined, own: readonly string[]): NewLine => {
+      const cells = columns.map(({ old, at }) =>
+        now?.length === width ? (at === undefined ? own[old!] : now[at]) : old === undefined ? '' : (now ?? own)[old],
+      )
+      const texts = cells.map(text => text ?? '')
+      return { text: texts.join('\t'), level: 0, cells: texts }
+    }
+    for (const own of rows) {
+      const at = plan.reworded.get(own)
+      if (plan.removed.has(own) || (at === undefined && isSame)) continue
+      const row = rowOf(at === undefined ? undefined : version[at]!.cells, lines[own]!.cells!)
+      plan.reworded.set(own, written.push(isSame ? row : { ...row, columns: layout }) - 1)
+    }
+    for (const at of added) written[at] = rowOf(version[at]!.cells, [])
+  }
+  return written
+}
+
+/** Their rows, by their places in the text. */
+function rowsByTable(lines: readonly Line[], tables: readonly unknown[]): number[][] {
+  const found: number[][] = []
+  for (const [own, { cells }] of lines.entries()) {
+    if (!cells) continue
+    const last = found.at(-1)
+    if (last?.at(-1) === own - 1 && tables[own - 1] === tables[own]) last.push(own)
+    else found.push([own])
+  }
+  return found
+}
+
+interface Row {
+  own: readonly string[]
+  now: readonly string[]
+}
+
+/** Where each comes from: the text, the version or both. Nothing where the version has the same ones. */
+function columnsFor(
+  lines: readonly Line[],
+  rows: readonly number[],
+  said: readonly Row[],
+  wish: string,
+): { old?: number; at?: number }[] | undefined {
+  const [first] = said
+  const head = lines[rows[0]!]!
+  const [count, width] = [head.cells!.length, first?.now.length ?? 0]
+  const isMeant = first?.own === head.cells || said.length > 1
+  const isEven =
+    rows.every(own => lines[own]!.cells!.length === count) &&
+    said.every(({ now }) => now.length === width || now.length === count)
+  // Models leave out the empty places of merged cells.
+  const isMerged = rows.some(own => lines[own]!.starts !== undefined)
+  if (!first || !isMeant || !isEven || width === count || (isMerged && width < count)) return undefined
+  const worth = (old: number, at: number) =>
+    said.reduce((sum, { own, now }) => {
+      const isSame = now.length === width && lettersOf(own[old]) === lettersOf(now[at])
+      return sum + (isSame ? (lettersOf(own[old]) ? (own === head.cells ? 3 : 1) : 0.1) : 0)
+    }, 0)
+  const columns: { old?: number; at?: number }[] = []
+  let [old, at] = [0, 0]
+  for (const [nextOld, nextAt] of [...bestPairs(count, width, worth), [count, width] as const]) {
+    // One between two others may have another name and other values.
+    while (old < nextOld && at < nextAt) columns.push({ old: old++, at: at++ })
+    while (old < nextOld) {
+      const name = lettersOf(head.cells![old])
+      if (!name || !lettersOf(wish).includes(name)) columns.push({ old })
+      old++
+    }
+    while (at < nextAt) columns.push({ at: at++ })
+    if (nextOld < count) columns.push({ old: old++, at: at++ })
+  }
+  return columns
+}
+
+/** Those that are worth most together, in the order of both. */
+function bestPairs(rows: number, columns: number, worth: (row: number, column: number) => number): [number, number][] {
+  const best = Array.from({ length: rows + 1 }, () => new Array<number>(columns + 1).fill(0))
+  for (let row = rows - 1; row >= 0; row--) {
+    for (let column = columns - 1; column >= 0; column--) {
+      const own = worth(row, column)
+      best[row]![column] = Math.max(
+        best[row + 1]![column]!,
+        best[row]![column + 1]!,
+        own > 0 ? own + best[row + 1]![column + 1]! : 0,
+      )
+    }
+  }
+  const pairs: [number, number][] = []
+  for (let [row, column] = [0, 0]; row < rows && column < columns; ) {
+    const own = worth(row, column)
+    if (own > 0 && best[row]![column] === own + best[row + 1]![column + 1]!) pairs.push([row++, column++])
+    else if (best[row]![column] === best[row + 1]![column]) row++
+    else column++
+  }
+  return pairs
+}

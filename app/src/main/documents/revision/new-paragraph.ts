@@ -1,0 +1,34 @@
+/** A new paragraph of a Word file, which looks like another one there. */
+import { emphasisRuns } from '../emphasis'
+import { escaped, segmentsOf } from './paragraph-words'
+import { childIn, elementsIn } from './word-elements'
+
+/** How pages end there, who has changed the paragraph, and whether it is hidden. */
+const OF_ITS_PARAGRAPH =
+  /<w:(?:sectPr|ins|del|moveFrom|moveTo|pPrChange|rPrChange|vanish|specVanish)\b[^<>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?(?:<\/w:\1>|$)/gs
+
+/** The paragraph's look, and that of most of its text. */
+export function paragraphFrom(source: string, text: string): string {
+  // Of several that are one, the last has their look.
+  const properties = childIn(elementsIn(source).at(-1)!.source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
+  const [longest] = segmentsOf(source)
+    .filter(({ isText }) => isText)
+    .sort((one, other) => other.text.length - one.text.length)
+  const runAt = Math.max(...['<w:r ', '<w:r>'].map(begin => source.lastIndexOf(begin, longest?.start)))
+  // An empty paragraph has the look of what somebody would type there.
+  const look = childIn(longest ? source.slice(runAt) : properties, 'w:rPr').replace(OF_ITS_PARAGRAPH, '')
+  const written = emphasisRuns(text).map(({ text: words, bold }) => {
+    const isBold = bold && !/<w:b\/>/.test(look)
+    const own = isBold ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
+    return `<w:r>${own}${words.split('\n').map(textOf).join('<w:br/>')}</w:r>`
+  })
+  return `<w:p>${properties}${written.join('')}</w:p>`
+}
+
+/** Word wants it behind the style and the fonts. */
+const withBold = (look: string): string => {
+  const [first = ''] = /^(?:<w:rStyle\b[^>]*\/>)?(?:<w:rFonts\b[^>]*\/>)?/.exec(look) ?? []
+  return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^<>]*\/>/g, '')}`
+}
+
+export const textOf = (text: string): string => `<w:t xml:space="preserve">${escaped(text)}</w:t>`

@@ -1,0 +1,211 @@
+/** Rows of tables in Word files: their cells with other texts, with other columns, and new rows beside them. */
+import { withoutEmphasis } from '../emphasis'
+import type { Columns, NewLine, Piece } from './body'
+import { paragraphFrom } from './new-paragraph'
+import { withWords } from './paragraph-words'
+import { childIn, type Element, elementsIn, WRAPPERS } from './word-elements'
+
+/** Also those that stand in a control. */
+export const cellsIn = ({ source, inner }: Element): Element[] =>
+  elementsIn(source.slice(...inner)).flatMap(child =>
+    child.name === 'w:tc' ? child : WRAPPERS.has(child.name) ? cellsIn(child) : [],
+  )
+
+export interface Cell extends Element {
+  text: string
+  /** Word counts something in it, which no text of a row shows apart. */
+  isCounted: boolean
+  /** In columns. */
+  width: number
+  /** It belongs to the one above it, which says this. */
+  isMerged: boolean
+  above?: string
+}
+
+export const startsOf = (cells: readonly Pick<Cell, 'width'>[]): number[] =>
+  cells.map((_, index) => cells.slice(0, index).reduce((sum, { width }) => sum + width, 0))
+
+/** In columns, by a cell's properties. */
+export const widthOf = (properties: string): number =>
+  Math.max(1, Number(/<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(properties)?.[1] ?? 1))
+
+export function withCells(row: string, own: readonly Cell[], now: NewLine): string | undefined {
+  const { source, cells } = now.columns ? withColumns(row, own, now.columns, now.cells!) : { source: row, cells: own }
+  const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
+  if (!wanted) return undefined
+  let changed = ''
+  let at = 0
+  for (const [index, cell] of cells.entries()) {
+    const start = source.indexOf(cell.source, at)
+    const end = start + cell.source.length
+    const words = withoutEmphasis(wanted[index]!).trim()
+    const isSame = [cell.text, cell.above].some(text => words.replace(/\s/g, '') === text?.replace(/\s/g, ''))
+    if (!isSame && (cell.isCounted || cell.isMerged)) return undefined
+    const said = isSame
+      ? cell.source
+      : cell.text.trim()
+        ? withWords(cell.source, cell.text, words)
+        : withNewText(cell.source, words)
+    if (said === undefined) return undefined
+    changed += source.slice(at, start) + said
+    at = end
+  }
+  return changed + source.slice(at)
+}
+
+/** Models leave out the empty places of cells that go over several columns. */
+function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly string[] | undefined {
+  if (wanted.length === cells.length) return wanted
+  const columns = cells.reduce((sum, { width }) => sum + width, 0)
+  if (wanted.length === columns) return startsOf(cells).map(start => wanted[start]!)
+  const filled = wanted.filter(text => text.trim())
+  if (filled.length !== cells.filter(({ text }) => text.trim()).length) return undefined
+  return cells.map(({ text }) => (text.trim() ? filled.shift()! : text))
+}
+
+/** For a cell that says nothing yet. */
+function withNewText(source: string, text: string): string | undefined {
+  const own = elementsIn(source.slice(...elementsIn(source)[0]!.inner)).find(({ name }) => name === 'w:p')
+  return own && source.replace(own.source, () => paragraphFrom(own.source, text))
+}
+
+/** The row with cells for these columns. The new ones look like those beside them. */
+function withColumns(
+  row: string,
+  own: readonly Cell[],
+  columns: Columns,
+  texts: readonly string[],
+): { source: string; cells: readonly Cell[] } {
+  const starts = startsOf(own)
+  const ownerOf = (column: number | undefined) =>
+    column === undefined ? undefined : own.findLast((_, index) => starts[index]! <= column)
+  const cells: (Cell & { of: Cell | undefined })[] = []
+  for (const [place, column] of columns.entries()) {
+    const last = cells.at(-1)
+    const next = columns.slice(place + 1).find(each => each !== undefined)
+    // A cell that goes over the columns on both sides goes over a new one, too.
+    const of = ownerOf(column) ?? (last?.of && ownerOf(next) === last.of ? last.of : undefined)
+    if (of && last?.of === of) last.width++
+    else if (of) cells.push({ ...of, width: 1, of })
+    else cells.push({ ...newCell((last ?? own[0]!).source, texts[place]!), width: 1, of })
+  }
+  for (const cell of cells)
+    if (cell.of && cell.of.width !== cell.width) cell.source = withWidth(cell.source, cell.width)
+  let source = ''
+  let at = 0
+  let written = 0
+  for (const cell of own) {
+    const start = row.indexOf(cell.source, at)
+    source += row.slice(at, start)
+    at = start + cell.source.length
+    // New ones stand behind the cell that they follow.
+    const last = cells.findLastIndex(({ of }) => of === cell)
+    let end = last < 0 ? written : last + 1
+    while (end > 0 && cells[end] && !cells[end]!.of) end++
+    for (; written < end; written++) source += cells[written]!.source
+  }
+  return { source: source + row.slice(at), cells }
+}
+
+const withWidth = (cell: string, width: number): string => {
+  const free = cell.replace(/<w:gridSpan\b[^<>]*\/>/, '')
+  const before = /^<w:tc\b[^<>]*><w:tcPr\b[^<>]*>(?:<w:(?:cnfStyle|tcW)\b[^<>]*\/>)*/
+  return width > 1 ? free.replace(before, found => `${found}<w:gridSpan w:val="${width}"/>`) : free
+}
+
+const MERGED = /<w:vMerge\b[^<>]*\/>/
+
+function newCell(like: string, text: string): Cell {
+  const look = childIn(like, 'w:tcPr')
+    .replace(MERGED, '')
+    .replace(/<w:gridSpan\b[^<>]*\/>/, '')
+  const own = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).find(({ name }) => name === 'w:p')
+  const opening = `<w:tc>${look}`
+  const source = `${opening}${paragraphFrom(own?.source ?? '<w:p/>', text)}</w:tc>`
+  const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
+  return { name: 'w:tc', source, inner, text: withoutEmphasis(text), isCounted: false, width: 1, isMerged: false }
+}
+
+/**
+ * One behind another, which looks like the nearest one that isn't the table's head. `source` is the other one as it is
+ * now, with what has come behind it.
+ */
+export function newRow(source: string, behind: Piece, pieces: readonly Piece[], texts: readonly string[]): string {
+  const rows = pieces.filter(({ block, lines: [line] }) => block === behind.block && line?.cells)
+  const isHead = (row: Piece) => row === rows[0] || /<w:tblHeader\b/.test(row.source)
+  const next = isHead(behind) ? rows.slice(rows.indexOf(behind)).find(row => !isHead(row)) : undefined
+  const above = cellsWithWidths(lastRowIn(source) ?? lastRowIn(behind.source)!)
+  const like = (next && lastRowIn(next.source)) ?? lastRowIn(source) ?? lastRowIn(behind.source)!
+  const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(like) ?? []
+  const said = (behind.lines[0]!.typed ?? behind.lines[0]!.text).split('\t')
+  const cells = placesLike(cellsWithWidths(like), texts).map(({ text, place, width, source: own }) => {
+    const merged = childIn(cellAt(above, place).source, 'w:tcPr')
+    // It goes on with the cell above where it says the same.
+    return MERGED.test(merged) && (!text.trim() || text.trim() === said[place]?.trim())
+      ? `<w:tc>${merged.replace(MERGED, '<w:vMerge/>')}<w:p/></w:tc>`
+      : withWidth(newCell(own, text).source, width)
+  })
+  return `${opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${cells.join('')}</w:tr>`
+}
+
+type Wide = Pick<Cell, 'source' | 'width'>
+
+const cellAt = (cells: readonly Wide[], column: number): Wide =>
+  cells[startsOf(cells).findLastIndex(start => start <= column)]!
+
+const cellsWithWidths = (row: string): Wide[] =>
+  cellsIn(elementsIn(row)[0]!).map(({ source }) => ({ source, width: widthOf(childIn(source, 'w:tcPr')) }))
+
+/** Where a row's texts stand, and like which cells. Models leave out the empty places of cells that go over several columns. */
+function placesLike(cells: readonly Wide[], texts: readonly string[]): (Wide & { text: string; place: number })[] {
+  const starts = startsOf(cells)
+  const columns = starts.at(-1)! + cells.at(-1)!.width
+  if (texts.length === cells.length) return cells.map((cell, at) => ({ ...cell, text: texts[at]!, place: starts[at]! }))
+  if (texts.length !== columns) return texts.map((text, place) => ({ ...cellAt(cells, place), width: 1, text, place }))
+  return cells.flatMap(({ source, width }, at) => {
+    const [text = '', ...others] = texts.slice(starts[at]!, starts[at]! + width)
+    const isOne = others.every(other => !other.trim())
+    return isOne
+      ? { source, width, text, place: starts[at]! }
+      : [text, ...others].map((own, index) => ({ source, width: 1, text: own, place: starts[at]! + index }))
+  })
+}
+
+function lastRowIn(source: string): string | undefined {
+  const end = source.lastIndexOf('</w:tr>') + '</w:tr>'.length
+  return elementsIn(source.slice(0, end))
+    .findLast(({ name }) => name === 'w:tr')
+    ?.source.trim()
+}
+
+/** A table whose rows have other columns now is as wide as it was. */
+export function fittedTable(table: string): string {
+  const [element] = elementsIn(table)
+  if (element?.name !== 'w:tbl') return table
+  const parts = elementsIn(element.source.slice(...element.inner))
+  const grid = parts.find(({ name }) => name === 'w:tblGrid')
+  const rows = parts.filter(({ name }) => name === 'w:tr').map(({ source }) => cellsWithWidths(source))
+  const sumOf = (widths: readonly number[]) => widths.reduce((sum, width) => sum + width, 0)
+  const columns = Math.max(0, ...rows.map(cells => sumOf(cells.map(({ width }) => width))))
+  const old = Array.from(grid?.source.matchAll(/<w:gridCol\b[^<>]*\bw:w="(\d+)"/g) ?? [], ([, width]) => Number(width))
+  const even = rows.find(cells => cells.length === columns)
+  if (!grid || !even || old.length === columns || sumOf(old) === 0) return table
+  const own = even.map(({ source }) => Number(/<w:tcW\b[^<>]*\bw:w="(\d+)"/.exec(childIn(source, 'w:tcPr'))?.[1] ?? 0))
+  const wide = own.every(width => width > 0) ? own : own.map(() => 1)
+  const widths = wide.map(width => Math.round((width * sumOf(old)) / sumOf(wide)))
+  const fitted = parts.map(({ name, source }) => {
+    if (name === 'w:tblGrid')
+      return `<w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>`
+    if (name !== 'w:tr') return source
+    let [row, column] = [source, 0]
+    for (const cell of cellsWithWidths(source)) {
+      const width = sumOf(widths.slice(column, column + cell.width))
+      column += cell.width
+      const look = childIn(cell.source, 'w:tcPr')
+      const now = look.replace(/<w:tcW\b[^<>]*\bw:type="dxa"[^<>]*\/>/, `<w:tcW w:w="${width}" w:type="dxa"/>`)
+      row = row.replace(cell.source, () => cell.source.replace(look, () => now))
+    }
+    return row
+  })
+  return element.source.slice(0, element.inner[0]) + fitted.join('') + table.slice(element.inner[1])
+}
