@@ -4,6 +4,7 @@
  */
 import { HOW_TO_READ } from './platform'
 import type { StepFunction } from './work'
+import { workFolder } from './work-folder'
 
 const BRIEF: Record<string, { description: string; properties: object; required: string[] }> = {
   save_file: {
@@ -18,9 +19,10 @@ const BRIEF: Record<string, { description: string; properties: object; required:
   },
 }
 
-const RULES =
+const rules = (): string =>
   '文件只能保存在任务文件夹里，path 只写文件名即可；单次内容不超过约 3000 字，更长的用 append=true 分次追加。' +
   '.xlsx、.pdf、.pptx 要用脚本生成。修改已有文件时按原路径、原文件名保存。' +
+  `只为完成任务而写的脚本存到子目录「${workFolder()}」，成果和用户要的脚本直接放在任务文件夹里。` +
   `${HOW_TO_READ}。` +
   '脚本不得安装依赖、扫描整个磁盘、启动 Word 等办公软件，2 分钟内要结束；只能删除或移动任务文件夹和临时文件夹里的文件。' +
   '只报告工具确认过的结果和真实的绝对路径。'
@@ -39,7 +41,7 @@ export function setAside(functions: readonly StepFunction[], before: () => Promi
         await before()
         const result = await fn.run(...call)
         isTold = true
-        return { ...result, rules: RULES }
+        return { ...result, rules: rules() }
       },
     }
   })

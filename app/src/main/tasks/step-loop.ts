@@ -26,7 +26,7 @@ import { taskWorkDir } from './files/output-folders'
 import { workplaceOf } from './files/placing'
 import { changedFiles, snapshotDir } from './files/round-artifacts'
 import { reportStrayMedia } from './files/round-deliverables'
-import { findMade, lastMadeOf, newestOf, originOf, takeAttachments } from './files/versions'
+import { findMade, lastMadeOf, newestOf, oldOriginals, originOf, takeAttachments } from './files/versions'
 import { isLessWanted } from './files/what-is-meant'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
@@ -103,7 +103,6 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
     const before = mainFile && (await fileFingerprint(mainFile.path))
     if (isOver(round)) return
     const step = await runStep(runner, round, { position, plan, input, before })
-    await followVersions(runner.context, round)
     if (step.status !== 'done') return
     if (before && !step._neededNoModel) {
       await checkMainFileAfterStep(runner, round, step, before).catch(error =>
@@ -115,7 +114,7 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
 }
 
 /** Whatever was made of a document is what the next step and round go on with. */
-async function followVersions(context: RunContext, { task, outDir, before }: Round): Promise<void> {
+async function followVersions(context: RunContext, { task, outDir, before }: Round, step: LiveStep): Promise<void> {
   // A team's members work side by side in one folder, and their tasks are no one's conversation.
   if (task.teamId) return
   const files = [...(await snapshotDir(outDir))]
@@ -124,6 +123,7 @@ async function followVersions(context: RunContext, { task, outDir, before }: Rou
     task,
     made.map(([, { path }]) => path),
   )
+  addNotes(step, ...(await oldOriginals(task, step)))
   followMainFile(context, task)
 }
 
@@ -168,6 +168,7 @@ async function runStep(runner: Runner, round: Round, { position, plan, input, be
   if (failure) markFailed(round, step, failure)
   else Object.assign(step, { status: 'done', endedAt: Date.now() })
   await settleFiles(context, round, step, connection)
+  await followVersions(context, round, step)
   tellEnd(context, round, step)
   saveSoon(task)
   return step

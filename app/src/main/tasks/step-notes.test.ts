@@ -83,6 +83,7 @@ const EACH: Record<Exclude<StepNote['kind'], 'old-note' | 'old-doubt'>, object[]
     { path: '/a.docx', from: '/b.docx' },
     { path: '/a.docx', from: '' },
   ],
+  'own-is-old': [{ path: '/a.docx', from: '/b.docx' }],
   joined: [{ path: '/a.docx', from: '/b.docx' }],
   'not-joined': [{ path: '/a.docx', from: '/b.docx' }],
   undecided: [{ paths }],

@@ -59,6 +59,7 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'not-restored',
     'worked-in-beside',
     'made-new',
+    'own-is-old',
     'joined',
     'not-joined',
     'undecided',
@@ -113,6 +114,8 @@ export function noteText(note: StepNote): string {
       return note.from
         ? `（说明：已按 ${note.from} 的样子另存为新文件 ${note.path}，原文件没有改动）`
         : `（说明：已写成新文件 ${note.path}）`
+    case 'own-is-old':
+      return `（说明：新的内容在任务文件夹里的这一份：${note.path}；你原来的文件没有改动：${note.from}）`
     case 'joined':
       return `（说明：${note.from} 后来又被保存过，其中新的改动已并入 ${note.path}）`
     case 'not-joined':

@@ -26,3 +26,17 @@ test('the files of a task are those that its tools name, in either shape, or its
   const names = ['清单.md', '合同（已修改）.docx']
   expect(extractArtifacts(task)).toEqual(names.map(name => ({ name, path: join(folder, name) })))
 })
+
+test('what people open comes first, and scripts of a step stand last, or in a folder of their own', () => {
+  const folder = scratchDir()
+  mkdirSync(join(folder, '过程文件'))
+  const names = ['报告.内容.md', 'gen.py', '图.png', '报告.docx', '过程文件/a.py', '过程文件/汇总.xlsx', '说明.md']
+  const files = names.map(name => ({ name, path: join(folder, name) }))
+  for (const { path } of files) writeFileSync(path, '')
+  const listed = (teamId?: string) =>
+    extractArtifacts({ steps: [], artifactsByRound: { 1: files }, teamId } as unknown as LiveTask).map(
+      ({ name }) => name,
+    )
+  expect(listed()).toEqual(['报告.docx', '说明.md', '图.png', '报告.内容.md', 'gen.py', '汇总.xlsx'])
+  expect(listed('t')).toContain('a.py')
+})

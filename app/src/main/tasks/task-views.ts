@@ -3,9 +3,13 @@ import { existsSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import type { TaskDetail, TaskSummary } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { isScript } from '../../system/interpreters'
 import { isBelow, pathKey } from '../../system/paths'
 import { existsInTime, isSilent } from '../../system/silent-disks'
 import { truncate } from '../../system/util'
+import { isDocx } from '../documents/file-kinds'
+import { isInWorkFolder } from '../model-loop/work-folder'
+import { isResultFile } from './files/earlier-files'
 import type { LiveTask } from './records'
 import { placedBy } from './step-notes'
 
@@ -47,16 +51,29 @@ export async function findSilentPlaces(task: LiveTask): Promise<void> {
   await Promise.all([...folders].map(folder => folder && existsInTime(folder, PATIENCE_MS)))
 }
 
-/** The files that the task's tools named, its answers changed and its rounds recorded, as far as they exist. */
+/**
+ * The files that the task's tools named, its answers changed and its rounds recorded, as far as they exist: first what
+ * people open, and last what that was made with.
+ */
 export function extractArtifacts(task: LiveTask): TaskDetail['artifacts'] {
   const recorded = Object.values(task.artifactsByRound ?? {})
     .flat()
     .flatMap(({ path }) => path || [])
     .filter(path => isSilent(path) || existsSync(path))
   const files = namedFiles(task).filter(path => !isSilent(path) && isFile(path))
-  const paths = new Map([...files, ...recorded].map(path => [pathKey(path), path]))
-  return [...paths.values()].map(path => ({ path, name: basename(path) }))
+  const paths = [...new Map([...files, ...recorded].map(path => [pathKey(path), path])).values()]
+  const documents = new Set(paths.filter(isDocx).map(stemOf))
+  const isMeans = (path: string) =>
+    isInWorkFolder(path) || isScript(path) || (!isDocx(path) && documents.has(stemOf(path)))
+  const rankOf = (path: string) => (isMeans(path) ? 2 : isResultFile(path) ? 0 : 1)
+  return paths
+    .filter(path => task.teamId || isResultFile(path) || !isInWorkFolder(path))
+    .sort((one, other) => rankOf(one) - rankOf(other))
+    .map(path => ({ path, name: basename(path) }))
 }
+
+/** A Word file's draft has its name. */
+const stemOf = (path: string): string => pathKey(path).replace(/(?:\.内容\d*)?\.\w+$/, '')
 
 /** Scripts list the same files again and again, and each question to the disk takes its time. */
 function namedFiles({ steps }: LiveTask): string[] {

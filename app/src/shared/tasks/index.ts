@@ -109,6 +109,8 @@ export type StepNote =
   | { kind: 'worked-in-beside'; path: string; at: string }
   /** The step has written a new document, after the form of another one or by itself. */
   | { kind: 'made-new'; path: string; from: string }
+  /** What was changed of the user's own file, or made of it, is in the task's folder. That one is as it was. */
+  | { kind: 'own-is-old'; path: string; from: string }
   /** Its user has saved the one that is open, and that was joined, or couldn't be. */
   | { kind: 'joined' | 'not-joined'; path: string; from: string }
   /** Nobody could tell whether an answer was meant for these. */
@@ -142,6 +144,8 @@ export interface StepText {
   answer?: string
   /** Missing where an earlier version has stored the step. */
   notes?: StepNote[]
+  /** The text that the answers have come to with it, as its model has said when that was first wanted as a file. */
+  writtenText?: string | undefined
 }
 
 export interface TaskStep extends StepText {
@@ -182,8 +186,6 @@ export interface TaskStep extends StepText {
   isTextOnly?: true
   /** The texts that stood between marks in its answer. */
   handedIn?: HandedIn[]
-  /** What it has written for its user to use, as its model has said when that was first wanted as a file. */
-  writtenText?: string
   outsideCalls?: OutsideCall[]
   /** What it has saved by itself. Scripts may have made more. */
   savedFiles?: string[]

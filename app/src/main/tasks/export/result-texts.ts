@@ -41,7 +41,7 @@ export async function resultTexts(
   }
   // An old task has lost its steps.
   const last = steps[0] ?? (task.steps.length === 0 && task.status === 'done' ? task.lastResult : undefined)
-  return last?.output ? [{ text: fromTitle(documentIn(answerOf(last))) }] : []
+  return last?.output ? [{ text: fromTitle(last.writtenText || documentIn(answerOf(last))) }] : []
 }
 
 const LEAD = /^[^\n]{0,60}(?:以下|下面|如下|这是|\b(?:here|below)\b)[^\n]{0,60}[：:][^\S\n]*\n\s*(?=(# .*))/i

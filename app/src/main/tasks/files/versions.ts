@@ -4,14 +4,16 @@
  * steps and rounds work on that. An old attachment that is sent along again is no news.
  */
 import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
-import type { Attachment, MadeFrom } from '../../../shared/tasks'
+import type { Attachment, MadeFrom, StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
-import { nameKey, pathKey, samePath } from '../../../system/paths'
+import { statOf } from '../../../system/lenient-files'
+import { isBelow, nameKey, pathKey, samePath } from '../../../system/paths'
 import { isMadeOf, textOf } from '../../documents/compared-versions'
 import { isChangeable, isDocx } from '../../documents/file-kinds'
 import { readDocxText } from '../../documents/word-text'
-import type { LiveTask } from '../records'
+import type { LiveStep, LiveTask } from '../records'
 import { notesOf } from '../step-notes'
 
 type Known = Pick<LiveTask, 'madeFrom'>
@@ -90,6 +92,28 @@ export async function findMade(task: LiveTask, made: readonly string[]): Promise
       break
     }
   }
+}
+
+/**
+ * Where what was changed of the user's own files, or made of them, lies in the task's folder, and these are as they were.
+ * Each is told once.
+ */
+export async function oldOriginals(task: LiveTask, { startedAt }: Pick<LiveStep, 'startedAt'>): Promise<StepNote[]> {
+  const told = task.steps.flatMap(step => [
+    ...notesOf(step, 'own-is-old', 'made-new').map(({ path }) => path),
+    ...notesOf(step, 'worked-in-beside').map(({ at }) => at),
+  ])
+  const notes: StepNote[] = []
+  for (const { path, from } of task.madeFrom ?? []) {
+    const isOwn = !isBelow(task.projectDir, from) && isBelow(task.projectDir, path)
+    if (!isOwn || told.some(each => samePath(each, path))) continue
+    const [made, own] = await Promise.all([path, from].map(statOf))
+    if (!made || !own || own.mtimeMs >= startedAt) continue
+    // A mere copy has nothing new.
+    if (made.size !== own.size || !(await readFile(path)).equals(await readFile(from)))
+      notes.push({ kind: 'own-is-old', path, from })
+  }
+  return notes
 }
 
 const isVersion = async (path: string, other: string): Promise<boolean> => {

@@ -1,6 +1,7 @@
 /** What a step is told about its place among the others, about its files, and about the user's machine. */
 import { beginMark, endMark, NAME_HERE } from '../../../shared/handed-in'
 import { CHANGES_HERE, passagesAsked, TEXT_HERE } from '../../documents/revision'
+import { workFolder } from '../../model-loop/work-folder'
 import type { StepPlan } from '../plans'
 
 /** A step of a workflow minds its own part only. */
@@ -46,6 +47,8 @@ export const fileOutputRuleText = (outDir: string): string =>
       '不要为了“保险”而手写一长串目录：多一个空格、一个不可见字符，或把全角标点写成半角，都会变成另一个不存在的目录而被拒绝。',
     '2) 成果文件使用简短、固定的文件名，不带时间戳、日期，也不加“副本/修订/v1/v2/第N版”等后缀或序号' +
       '（例如「技术标.docx」「投标文件.docx」），以便后续各轮持续在同一文件上修改。',
+    `2-补) 只为完成任务而写的脚本和中间数据，存到其中的子目录「${workFolder()}」（例如 path 写「${workFolder()}/gen.py」），` +
+      '不要和成果放在一起；脚本生成成果时，写上述输出目录的完整路径。用户要的脚本也是成果，直接放在输出目录。',
     '3) 要修改此前各轮已生成的文件（见后文的已有文件清单）时，打开原文件，在原文件上添加或更新内容，' +
       '并按【同一路径、同一文件名】覆盖保存，不要改名或另存副本；任务要求而清单里还没有的文件，照常新建。',
     '4) 以工具返回的真实结果为准（save_file 返回“已保存”和字节数；脚本请自己打印所生成文件的路径与大小），' +

@@ -59,8 +59,8 @@ export function buildProgressContext(
 }
 
 function filesShown(files: string[]): string {
-  const last = files.slice(-12)
-  return (last.length < files.length ? `共 ${files.length} 个，最后 ${last.length} 个是：` : '') + last.join('；')
+  const first = files.slice(0, 12)
+  return (first.length < files.length ? `共 ${files.length} 个，其中有：` : '') + first.join('；')
 }
 
 function stepLine(step: LiveStep, index: number, taskBegin: number, now: number): string {

@@ -27,7 +27,12 @@ export function archiveOf(detail: Detail): Detail {
     ...detailOf(detail),
     steps: [],
     finalText: finalText || (last?.output ?? ''),
-    lastResult: last && { output: last.output, answer: last.answer, notes: last.notes },
+    lastResult: last && {
+      output: last.output,
+      answer: last.answer,
+      notes: last.notes,
+      writtenText: last.writtenText,
+    },
     artifactsByRound: withSavedFiles(detail),
     outsideCalls: [detail, ...steps].flatMap(({ outsideCalls = [] }) => outsideCalls),
     archived: undefined,

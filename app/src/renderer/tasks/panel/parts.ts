@@ -46,8 +46,9 @@ export const continuationMark = (taskId: string): Markup => html`
     >✓ 已选为续接目标（下一次发送将续接本任务）</span>`
 
 /** Makes the next message continue a finished task. */
-export const goOnButton = (taskId: string): Markup => html`
-  <button type="button" class="btn small go-on" data-go-on="${taskId}" title="${__i18n.t('task.continue.title')}">🔄 续接修改</button>`
+export const goOnButton = (taskId: string): Markup =>
+  html`<button type="button" class="btn small go-on" data-go-on="${taskId}"
+    title="${__i18n.t('task.continue.title')}">🔄 续接修改</button>`
 
 export const stepHead = (title: Markup, modelLabel: string, tokens: string): Markup => html`
   <strong>${title}</strong><span class="faint">${verbatim(displayModelLabel(modelLabel))}｜<span class="token-count">${__i18n.t('task.tokens')} ${tokens}</span></span>`

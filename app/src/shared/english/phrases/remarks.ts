@@ -161,6 +161,10 @@ const resuming: Forms = [
   ],
   ['（说明：已写成新文件 {name}）', '({1} is a new file.)'],
   [
+    '（说明：新的内容在任务文件夹里的这一份：{name}；你原来的文件没有改动：{name}）',
+    '(What is new is in the task folder, in {1}. Your own file is as it was: {2}.)',
+  ],
+  [
     '（说明：{name} 后来又被保存过，其中新的改动已并入 {name}）',
     '({1} was saved again since, and what is new in it was worked into {2}.)',
   ],
