@@ -14,7 +14,7 @@ import { errorText } from '../../../system/util'
 import type { RunContext } from '../context'
 import type { LiveStep, LiveTask } from '../records'
 import { isCurrent, isOver, type Round } from '../round'
-import { addNotes, notesOf } from '../step-notes'
+import { addNotes, notesOf, noteText } from '../step-notes'
 import { checkStep, toldOn } from './step-check'
 
 const STOPPED_AT_CHECK = '用户在主载体文件校验后选择停止'
@@ -55,12 +55,13 @@ export async function checkMainFileAfterStep(
   if (isOver(round)) return
   const decision = confirmations.wait(task.id, stepFileCheck)
   deps.emit('task', { taskId: task.id, stepIndex: step.index, stepFileCheck })
-  const isTakenBack = (await decision) === 'stop' && !isOver(round) && original !== ''
-  if (isTakenBack) addNotes(step, await takeBack(round, check.path, original))
+  const isUnwanted = (await decision) === 'stop' && !isOver(round) && original !== ''
+  const outcome = isUnwanted ? await takeBack(round, check.path, original) : undefined
+  if (outcome) addNotes(step, outcome)
   await kept.endLook()
   if ((await decision) === 'continue' || isOver(round)) return
   step.isRejected = true
-  const error = isTakenBack ? TAKEN_BACK : STOPPED_AT_CHECK
+  const error = outcome ? (outcome.kind === 'taken-back' ? TAKEN_BACK : noteText(outcome)) : STOPPED_AT_CHECK
   Object.assign(task, { status: 'stopped', error, endedAt: Date.now() })
   await saveNow(task)
   if (isCurrent(round)) deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error } })

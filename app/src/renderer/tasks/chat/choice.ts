@@ -23,15 +23,9 @@ export async function chosenParams(): Promise<Choice | null> {
 }
 
 function chosenDoers(): Choice | null | Promise<Choice | null> {
-  if (state.mode === 'single') return oneAgent()
   if (state.mode === 'manual') return modelByHand()
-  const steps = state.mode === 'multi' ? severalAgents() : chosenWorkflow()
-  return steps && onMainFile(steps)
-}
-
-function oneAgent(): Choice | null | Promise<Choice | null> {
-  const agent = chosenAgent()
-  if (agent) return { mode: 'single', agentIds: [agent.id] }
+  const chosen = state.mode === 'single' ? oneAgent() : state.mode === 'multi' ? severalAgents() : chosenWorkflow()
+  if (chosen) return chosen.mode === 'single' ? chosen : onMainFile(chosen)
   // After a start nobody is chosen. What a model has begun alone goes on without an agent, and other tasks have theirs.
   const continued = state.tasks.find(({ id }) => id === state.contTaskId)
   return continued?.mode === 'manual' ? modelByHand() : continuedAgents()
@@ -47,7 +41,7 @@ async function continuedAgents(): Promise<Choice | null> {
   )
   const ids = [...before, ...last].map(step => step?.agentId)
   const agentIds = ids.flatMap(id => (state.agents.some(agent => agent.id === id) ? id! : []))
-  if (agentIds.length === 0 || agentIds.length < ids.length) return refuse('请选择 Agent（单Agent模式）')
+  if (agentIds.length === 0 || agentIds.length < ids.length) return refuse(NOBODY[state.mode] ?? NOBODY.single!)
   return agentIds.length === 1 ? { mode: 'single', agentIds } : onMainFile({ mode: 'multi', agentIds })
 }
 
@@ -94,14 +88,25 @@ function knowledgeFor(choice: Choice): Pick<Choice, 'kbEnabled' | 'kbIds'> {
   return { kbEnabled: searched.length > 0, kbIds: choice.mode === 'single' ? searched : basesOf() }
 }
 
-function severalAgents(): Choice | null {
-  const agentIds = [...$<HTMLSelectElement>('#tb-agent-multi').selectedOptions].map(option => option.value)
-  return agentIds.length > 0 ? { mode: 'multi', agentIds } : refuse('请至少选择一个 Agent（多Agent模式）')
+const NOBODY: Record<string, string> = {
+  single: '请选择 Agent（单Agent模式）',
+  multi: '请至少选择一个 Agent（多Agent模式）',
+  workflow: '请选择多Agent编排（编排模式）',
 }
 
-function chosenWorkflow(): Choice | null {
+function oneAgent(): Choice | undefined {
+  const agent = chosenAgent()
+  return agent && { mode: 'single', agentIds: [agent.id] }
+}
+
+function severalAgents(): Choice | undefined {
+  const agentIds = [...$<HTMLSelectElement>('#tb-agent-multi').selectedOptions].map(option => option.value)
+  return agentIds.length > 0 ? { mode: 'multi', agentIds } : undefined
+}
+
+function chosenWorkflow(): Choice | undefined {
   const workflowId = value('#tb-workflow')
-  return workflowId ? { mode: 'workflow', workflowId } : refuse('请选择多Agent编排（编排模式）')
+  return workflowId ? { mode: 'workflow', workflowId } : undefined
 }
 
 /** The backend may have brought connections since the list was read. */

@@ -107,7 +107,9 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
   dropStepConfirms(id)
   endPending(id)
   for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
-  const newsWith = (reason: string) => ENDS[status] ?? `任务失败 ❌ ${reason}`.trim()
+  // Whoever has taken a change back reads what has become of it.
+  const wasOffered = status === 'stopped' && chatLogOf(id).at(-1)?.kind === 'offer'
+  const newsWith = (reason: string) => (wasOffered && error) || (ENDS[status] ?? `任务失败 ❌ ${reason}`.trim())
   const news = newsWith(saysInChat(id, error) ? '' : error)
   tellEnding(id, news)
   if (state.currentTaskId === id) {
