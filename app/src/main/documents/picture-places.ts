@@ -64,7 +64,8 @@ export function nameIn(place: string, isLine: boolean): string {
   const wish = wishIn(place)
   // "插入图3：塔吊" has its number already.
   const name = /^[\d一二三四五六七八九十-]{1,7}\s?(?:[:：]|$)/.test(wish) && /图/.test(place) ? `图${wish}` : wish
-  if (isLine || !name) return name.replace(/[。.；;，,]$/, '')
+  if (isLine || !name)
+    return name.replace(/[。.；;，,]$/, '').replace(/^[a-z](?=[a-z]* )/, letter => letter.toUpperCase())
   const [open, close] = endOfBracket(place) ? [place[0], BRACKETS.get(place[0]!)] : ['', '']
   return `${open}${/\p{Script=Han}/u.test(place) ? '下图：' : 'picture below: '}${name}${close}`
 }

@@ -25,10 +25,11 @@
  * changes neither status nor result (`round.ts`). A chain that has failed goes on where `resume-point.ts` says, and an
  * answer that broke off from its last word (`unfinished-steps.ts`).
  *
- * A task with a main document waits for the user after each step; it is saved first, because the wait may outlast the
- * application. Models never write the Word file of a new document: they write Markdown, and `documents/` renders it.
- * Whatever is bold or coloured by itself counts as a mark of the user's, so our own formatting goes into styles. Steps
- * that collect or insert pictures are judged by the disk, not by their words.
+ * A task with a main document waits for the user after each step, and after a single agent where there is a change to take
+ * back; it is saved first, because the wait may outlast the application. Models never write the Word file of a new
+ * document: they write Markdown, and `documents/` renders it. Whatever is bold or coloured by itself may be a mark of the
+ * user's, so our own formatting goes into styles. Steps that collect or insert pictures are judged by the disk, not by
+ * their words.
  */
 
 import type { McpToolListing } from '../../shared/connections/external'

@@ -66,7 +66,10 @@ export async function prepareImageDuty(
   if (role === 'insert') return { ...duty, ...(await prepareInsertion(context, round, step, { position, marks, ask })) }
   const { lines, isWhole } = await collected(round, open)
   const hasBrought = (await scanImageAssets(round.outDir)).allFiles.length > before.length
-  return { ...duty, text: marksBlock(open), ...(hasBrought && isWhole && { report: [BROUGHT, ...lines].join('\n') }) }
+  // Without a library or a service of its own, it would find no others.
+  const isAllThereIs = isWhole || [step.skillIds, step.pluginIds, step.toolIds].every(bound => bound.length === 0)
+  const report = [BROUGHT, ...lines].join('\n')
+  return { ...duty, text: marksBlock(open), ...(hasBrought && isAllThereIs && { report }) }
 }
 
 const openOf = (marks: readonly PictureMark[] = []): PictureMark[] => marks.filter(({ isDone }) => !isDone)
@@ -78,10 +81,8 @@ const BROUGHT = '用户给出的图片已按标注编号放入任务的图片文
 /** Which of these marks have a picture waiting for them. */
 async function collected({ outDir }: Pick<Round, 'outDir'>, open: readonly PictureMark[]) {
   const present = await numberedPictures(pictureFolderOf(outDir))
-  const lines = open.flatMap(({ number, wish }) =>
-    present.has(number) ? `${number}. 【${wish}】→ ${present.get(number)}` : [],
-  )
-  return { lines, isWhole: lines.length === open.length }
+  const lines = open.map(({ number, wish }) => `${number}. 【${wish}】→ ${present.get(number) ?? '没有找到图片'}`)
+  return { lines, isWhole: open.every(({ number }) => present.has(number)) }
 }
 
 /** Answers the step's output; none when the document asks for nothing, so that a model has to see to it. */

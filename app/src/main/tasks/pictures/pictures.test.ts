@@ -82,7 +82,7 @@ test('in English they are collected and inserted the same way, under English nam
   const { through, folder } = await documentTasks(agents, { searchAt: baseUrl })
   const params = existing(['!Insert picture here: tower crane with its foundation', 'Lifting'])
   const { task } = await through(params)
-  const illustrated = ['<11>', 'tower crane with its foundation', 'Lifting']
+  const illustrated = ['<11>', 'Tower crane with its foundation', 'Lifting']
   expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', illustrated])
   expect(readdirSync(join(folder, 'Pictures'))).toEqual(['Picture1_tower crane with its foundation.png'])
 })
@@ -452,4 +452,14 @@ test.each([
   expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', wanted])
   const isAsked = ({ body }: ModelRequest) => /标了颜色/.test(body.messages.at(-1)!.content)
   expect(server.requests.filter(isAsked)).toHaveLength(1)
+})
+
+test('who has no library brings what the user has given, and says which place lacks its picture', async () => {
+  const { through, server } = await documentTasks({ 图片收集: talks, 图片插入: runsInsertScript })
+  const attachments = [{ name: '塔吊.png', path: writePicture(join(scratchDir(), '塔吊.png'), 11) }]
+  const params = existing(['在此插入图片：塔吊', '（图：泳池）'])
+  const { task } = await through({ ...params, attachments })
+  expect(task.steps[0]!.output).toContain('1. 【塔吊】→ 图1_塔吊.png\n2. 【泳池】→ 没有找到图片')
+  expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', ['<11>', '塔吊', '（图：泳池）']])
+  expect(server.requests).toHaveLength(2)
 })

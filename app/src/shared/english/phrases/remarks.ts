@@ -374,6 +374,7 @@ const withoutModel: Forms = [
     '文档中没有要插图的位置，因此没有插入图片。需要时请写明位置，例如单独一行写“在此插入图片：…”。',
     'The document has no place for a picture, so none was inserted. To name one, write a line such as "Insert picture here: …".',
   ],
+  ['{n}. 【{name}】→ 没有找到图片', '{1}. {2}: no picture found'],
   [
     '用户给出的图片已按标注编号放入任务的图片文件夹：',
     "The pictures that came with the request lie in the task's folder now, by the numbers of their marks:",
