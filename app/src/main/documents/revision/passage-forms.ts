@@ -129,7 +129,7 @@ function askedPassages(answer: string): Passage[] {
   if (!hasAskedPassages(answer)) return []
   const [before = '', ...pairs] = answer.replace(ASKED, '$2').split(OLD)
   const isTitled = areTitled(before, pairs)
-  return pairs.flatMap((pair, at) => {
+  const passages = pairs.flatMap((pair, at): Passage[] => {
     const label = ASKED_NOW.exec(pair) ?? NOW_LABEL.exec(pair)
     if (!label) return []
     const said = pair.slice(label.index + label[0].length)
@@ -140,6 +140,15 @@ function askedPassages(answer: string): Passage[] {
     const now = withoutBlanks(isLast ? withoutTalk(text) : isClosed ? text : withoutTitle(text, old, isTitled))
     return passageOf(old, now).map(each => (label[0] === MORE ? { ...each, isMore: true } : each))
   })
+  return passages.map((passage, at) =>
+    passage.isMore ? { ...passage, old: asItStands(passage.old, passages.slice(0, at)) } : passage,
+  )
+}
+
+/** Who adds something behind what another pair has changed or added may quote that. */
+function asItStands(quoted: string, before: readonly Passage[]): string {
+  const at = before.findLastIndex(({ now }) => now !== '' && `\n${now}`.endsWith(`\n${quoted}`))
+  return at < 0 ? quoted : asItStands(before[at]!.old, before.slice(0, at))
 }
 
 const withoutBlanks = (said: string, isInline = false): string =>

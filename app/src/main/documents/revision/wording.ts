@@ -43,10 +43,11 @@ export const shifted = ({ start, end, text }: Difference, by: number): Differenc
   text,
 })
 
-/** Of several in one place, the last counts. */
+/** Of several for the same words, the last counts. What only comes behind one place comes in its order, and once. */
 export function withDifferences(text: string, changes: readonly Difference[]): string {
   const isOver = (one: Difference, other: Difference) =>
-    (one.start < other.end && other.start < one.end) || (one.start === other.start && one.end === other.end)
+    (one.start < other.end && other.start < one.end) ||
+    (one.start === other.start && one.end === other.end && (one.start < one.end || one.text === other.text))
   return changes
     .filter((change, index) => !changes.slice(index + 1).some(later => isOver(change, later)))
     .toReversed()
