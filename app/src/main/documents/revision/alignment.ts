@@ -22,15 +22,44 @@ const BESIDE = 0.1
 /** Places that differ less in their worth are as good. */
 const AS_GOOD = 0.05
 
-export const worthIn =
-  (old: readonly Spoken[], version: readonly Spoken[]): Worth =>
-  (own, at) => {
+export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Worth {
+  const countsAlone = kindsOfSingleItems(old, version)
+  return (own, at) => {
     const [line, now] = [old[own]!, version[at]!]
+    const kind = kindOfItem(now)
+    if (kind && kind === kindOfItem(line) && line.words !== now.words && line.number === now.number)
+      return Math.max(BY_NUMBER, likeness(line, now))
+    if (countsAlone.has(kind) && line.number !== now.number) return 0
     if (saysTheSame(line, now)) return line.number === now.number ? 2 : 1.5
     const isCut = now.size >= LONG && line.words.startsWith(now.words)
     const common = isCut ? CUT : likeness(line, now)
     return common >= ALIKE ? common : 0
   }
+}
+
+/** What a short item with the same number is worth, whatever it says. */
+const BY_NUMBER = 0.5
+const SHORT = 12
+
+/** Such as a name in a rota. Empty for all other lines. */
+const kindOfItem = ({ number, words, exact }: Spoken): string =>
+  words.length <= SHORT && !/[。；;]$/.test(exact) ? number.replace(/\d+/g, '#') : ''
+
+/**
+ * Whoever gives back single items of a list means them by their numbers: in "4. 张三", that name may stand at another place,
+ * too. A list that is given back has items that are still the same, or most of them.
+ */
+function kindsOfSingleItems(old: readonly Spoken[], version: readonly Spoken[]): ReadonlySet<string> {
+  const itemsOf = (lines: readonly Spoken[], kind: string) => lines.filter(line => kindOfItem(line) === kind)
+  const kinds = new Set(version.map(kindOfItem).filter(Boolean))
+  return new Set(
+    [...kinds].filter(kind => {
+      const [own, said] = [itemsOf(old, kind), itemsOf(version, kind)]
+      const isSame = (item: Spoken) => own.some(({ number, words }) => number === item.number && words === item.words)
+      return 2 * said.length < own.length && !said.some(isSame)
+    }),
+  )
+}
 
 /** `unsure` takes those lines of the version that might as well be others of the text. */
 export function matchLines(

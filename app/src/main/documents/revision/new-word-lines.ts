@@ -4,7 +4,7 @@ import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table } from '../word-writer'
 import type { NewLine, Piece } from './body'
-import { type Line, labelOf, numberAt, numberOf } from './lines'
+import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from './lines'
 import { kindOf, ListPlaces, type NewList } from './list-places'
 import { paragraphFrom, textOf } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
@@ -97,8 +97,7 @@ function likeFor(line: Line, near: readonly Piece[]): Piece | undefined {
   const isHeading = ({ lines: [other] }: Piece) => line.level > 0 && other!.level > 0
   // Whoever writes without marks still numbers a chapter like the others, if in other signs. A sentence heads none.
   const isTitle = /^第|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
-  const inUsualSigns = (other: Line) => numberOf(other).normalize('NFKC').replace('、', '.')
-  const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(other!), inUsualSigns(line))
+  const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
   const sameCount = isTitle ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
   return (
     ofKind.find(sameLevel) ??

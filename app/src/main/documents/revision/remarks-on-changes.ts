@@ -52,7 +52,9 @@ export function lastAttempt<Version extends Line>(
   const saidIn = (lines: readonly Line[]) => lines.map(line => spokenOf(line).words)
   const [known, said] = [saidIn(old), saidIn(version)]
   const first = said.find(words => known.includes(words)) ?? ''
-  const again = said.lastIndexOf(first)
+  // Several items of a list may say the same.
+  const { number } = spokenOf(version[said.indexOf(first)] ?? { text: '', level: 0 })
+  const again = said.findLastIndex((words, at) => words === first && spokenOf(version[at]!).number === number)
   const isRepeated =
     first.length > 1 && again > 0 && said[0] === first && known.indexOf(first) === known.lastIndexOf(first)
   return isRepeated && 2 * again <= said.length + 1 ? version.slice(again) : version

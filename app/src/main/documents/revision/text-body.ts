@@ -2,7 +2,7 @@
 import { fencesIn } from '../fences'
 import { cellsOf, isTableRule } from '../markdown-table'
 import type { Body, NewLine, Piece } from './body'
-import { type Line, numberAt } from './lines'
+import { inUsualSigns, type Line, numberAt } from './lines'
 import { differencesIn } from './wording'
 
 /** Of a heading, a quotation or an item, with the blanks around them. */
@@ -78,7 +78,8 @@ function reworded(source: string, now: NewLine): string {
   const isRow = now.cells && source.trimStart().startsWith('|') && !now.written?.trimStart().startsWith('|')
   const wanted = isRow ? `| ${now.cells!.join(' | ')} |` : withoutMarks(now)
   const other = numberAt(wanted)
-  const said = number && number === other.number ? label + wanted.slice(other.label.length) : wanted
+  const said =
+    number && inUsualSigns(number) === inUsualSigns(other.number) ? label + wanted.slice(other.label.length) : wanted
   // Whoever gives back an item without its box hasn't ticked it.
   const text = BOX.test(said) ? said : (BOX.exec(own)?.[0] ?? '') + said
   let changed = own
