@@ -591,7 +591,7 @@ test('what a step has saved for a document gets in when the step fails, and "继
   expect(paragraphsOf(file)).toEqual(changed.map(line => line.replace('4200', '4600')))
 })
 
-test('a stop ends a comparison, and the new text is kept', async () => {
+test('a stop ends a comparison, and leaves the document as it was', async () => {
   const line = (letters: string) => Array.from(letters, letter => letter.repeat(3)).join('')
   const lines = Array.from({ length: 20_000 }, (_, index) => line(`第${index}行甲乙丙丁戊己庚`))
   const file = join(scratchDir(), '长文.md')
@@ -605,9 +605,12 @@ test('a stop ends a comparison, and the new text is kept', async () => {
   const { id } = run.startTask({ mode: 'manual', message: '改', attachments: [{ name: '长文.md', path: file }] })
   await vi.waitUntil(() => eventsOf(id).some(({ event }) => event?.type === 'turn/end'), { timeout: 60_000 })
   await run.stopTask(id)
-  const note = await vi.waitUntil(() => run.getTask(id).steps[0]!.notes?.[0], { timeout: 60_000 })
-  expect(note).toMatchObject({ kind: 'not-changed', path: file, why: 'stopped' })
+  // The next round begins when that one's work is over.
+  run.startTask({ mode: 'manual', message: '再改', continueTaskId: id })
+  await vi.waitUntil(() => server.requests.length > 1, { timeout: 60_000 })
+  await run.stopTask(id)
   expect(readFileSync(file, 'utf8')).toBe(lines.join('\n\n'))
+  expect(readdirSync(run.getTask(id).projectDir)).toEqual([])
 })
 
 const CLAUSE = '第四条 双方保守商业秘密。'

@@ -1,7 +1,7 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { callTools, startModelServer } from '../../../../test/support/model-server'
+import { callTools, type ModelRequest, startModelServer } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { writeDocx } from '../../../../test/support/word'
@@ -11,11 +11,12 @@ import { isDriveAway } from '../../../system/drives'
 const report = callTools(['save_file', { path: '报告.md', content: '第一稿' }])
 
 async function writtenReport() {
-  const server = await startModelServer(({ index }) => (index === 0 ? report : '好'))
+  const isAsked = ({ body }: ModelRequest) => body.messages[0]!.content.startsWith('你只判断')
+  const server = await startModelServer(request => (request.index === 0 ? report : isAsked(request) ? 'neither' : '好'))
   const runner = taskRunner(server)
   const { id, projectDir } = await runner.finish({ message: '写报告', skillIds: ['写作'] })
   const goOn = (answer = {}) => runner.finish({ message: '改', skillIds: ['写作'], continueTaskId: id, ...answer })
-  const told = () => server.requests.at(-1)!.body.messages[0]!.content as string
+  const told = () => server.requests.findLast(request => !isAsked(request))!.body.messages[0]!.content as string
   return { ...runner, id, projectDir, goOn, told, [Symbol.asyncDispose]: () => server.close() }
 }
 

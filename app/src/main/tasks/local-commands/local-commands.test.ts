@@ -13,7 +13,9 @@ const ECHO = 'console.log(JSON.stringify(process.argv.slice(2)))'
 
 /** A runner with these rules. A rule's `code` is its script's text; without any, the script isn't there. */
 async function withRules(...rules: (RuleInput & { code?: string; file?: string })[]) {
-  const server = await startModelServer(() => '模型的回答')
+  const server = await startModelServer(({ body }) =>
+    body.messages[0]!.content.startsWith('你只判断') ? 'neither' : '模型的回答',
+  )
   onTestFinished(() => server.close())
   const scripts = scratchDir()
   const localCommands = sanitizeRules(
