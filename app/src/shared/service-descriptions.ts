@@ -40,9 +40,17 @@ function partAt(schema: Schema, path: string): Schema | undefined {
   let part: Schema | undefined = schema
   for (const name of path.split(/[.[\]]+/).flatMap(piece => piece.trim() || [])) {
     const { properties, items }: Schema = part
-    const inner: unknown = /^\d+$/.test(name) && isRecord(items) ? items : fieldsOf(properties)[name]
+    const fields = fieldsOf(properties)
+    // An answer with a list in it may be taken for that list.
+    const isItem = /^\d+$/.test(name)
+    const [list, ...others] = isItem
+      ? Object.values(fields)
+          .map(fieldsOf)
+          .filter(field => isRecord(field.items))
+      : []
+    const inner: unknown = isItem ? (items ?? (others.length === 0 && list?.items)) : fields[name]
     // Of what isn't described nobody knows.
-    if (!isRecord(inner)) return isRecord(items) || Object.keys(fieldsOf(properties)).length > 0 ? undefined : {}
+    if (!isRecord(inner)) return !isItem && (isRecord(items) || Object.keys(fields).length > 0) ? undefined : {}
     part = inner
   }
   return part
@@ -53,7 +61,7 @@ type Answering = Pick<HttpBinding, 'answer' | 'resultPath'>
 /** Whether a field may be in a result. Nothing where that isn't described. */
 export function mayAnswer({ answer = {}, resultPath }: Answering, path: string): boolean | undefined {
   const field = partAt(partAt(answer, resultPath) ?? {}, path.replace(/(?:^|\.)length$/, ''))
-  return field && (Object.keys(field).length > 0 || undefined)
+  return field ? Object.keys(field).length > 0 || undefined : false
 }
 
 const ANSWER_CHARS = 600

@@ -51,7 +51,7 @@ export function inputNames(flow: FlowGraph): string[] {
 }
 
 /** The beginning of a parameter's description, as far as it is a name. */
-const calledBy = ({ name, desc }: ToolParam): string => {
+export const calledBy = ({ name, desc }: ToolParam): string => {
   const [beginning = ''] = desc.trim().split(/[，。；：:;,.（(\n]/)
   return beginning && beginning.length <= 30 ? beginning.trim() : name
 }

@@ -481,5 +481,7 @@ test('an operation keeps what it answers, and a part of it is told where only th
     false,
     true,
   ])
-  expect(mayAnswer({ resultPath: '' }, 'anything')).toBe(true)
+  // Loops take the only list of an answer.
+  expect(['[0].amount', '[0].total'].map(path => mayAnswer(part, path))).toEqual([true, false])
+  expect(mayAnswer({ resultPath: '' }, 'anything')).toBe(undefined)
 })

@@ -19,9 +19,10 @@ export async function inputsOf(flowId: string): Promise<FlowInput[]> {
 /** A list that is pasted from a spreadsheet keeps its lines. */
 export const inputFields = (inputs: readonly FlowInput[], placeholder: string): Markup =>
   html`${inputs.map(
-    ({ name, label, limits }) => html`
+    ({ name, label, limits, isOptional }) => html`
       <label class="field flow-input">
-        <span translate="no">${label}</span><textarea name="${name}" rows="1" placeholder="${limitsOf(limits) || say(placeholder)}"></textarea>
+        <span translate="no">${label}</span><textarea name="${name}" rows="1"
+          placeholder="${limitsOf(limits) || say(isOptional ? '可不填' : placeholder)}"></textarea>
       </label>`,
   )}`
 

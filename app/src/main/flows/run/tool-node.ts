@@ -9,6 +9,7 @@ import { deletes } from '../../../system/deletions'
 import { errorText } from '../../../system/util'
 import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
+import { calledBy } from '../inputs'
 import { fillTpl, headOf, lookupPath, namesIn, ownField, pickPath, wholeVar } from '../templates'
 import { noteFiles, ownFilesIn, storeResult, withOwnEndings } from './file-store'
 import { fieldOf } from './missing-values'
@@ -57,7 +58,9 @@ function valuesFor(run: RunState, node: ToolNode, tool: ToolRecord) {
     const isEmpty = (value ?? '') === ''
     if (declared?.required) {
       if (from === 'input' && isEmpty) {
-        if ((declared.default ?? '') === '') missing.push(inputName || param)
+        // As the window calls the field.
+        const label = inputName && inputName !== param ? inputName : calledBy(declared)
+        if ((declared.default ?? '') === '') missing.push(label)
         // Where it was to come from there may be nothing, which is no empty text.
       } else if (value !== null) params[param] = value
     } else if (!isEmpty || !isLeftOut(run, input, declared, tool)) params[param] = value ?? ''

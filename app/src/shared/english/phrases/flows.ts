@@ -2,6 +2,7 @@
 import type { Phrases } from '../phrase'
 
 export const flows: Phrases = [
+  ['可不填', 'Optional'],
   [
     '把「调工具 / 变量组装 / 条件分支 / 循环 / AI 推理」这些节点拖到画布上，一个接一个连成一条流程：循环负责逐章、逐条重复，分支按判断结果分路，AI 推理让大模型判断或写内容。',
     'Put nodes (Tool, Variables, Branch, Loop, Ask AI) on a canvas and link them into a process: loops repeat chapter by chapter or item by item, branches split by a judgement, and a model judges or writes. ',
