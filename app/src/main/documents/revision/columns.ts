@@ -27,27 +27,43 @@ export function inColumns(
     })
     const added = rows.flatMap(own => plan.added.get(own) ?? []).filter(at => version[at]!.cells)
     const columns = columnsFor(lines, rows, said, wish)
-    if (!columns) continue
+    if (!columns) {
+      // A quotation loses the empty cells at its end. Those of merged ones are left out.
+      const isEven = rows.every(own => !lines[own]!.starts)
+      const count = isEven ? Math.min(...rows.map(own => lines[own]!.cells!.length)) : 0
+      for (const at of added) {
+        const missing = count - version[at]!.cells!.length
+        if (missing > 0) written[at] = withCells(version[at]!, [...version[at]!.cells!, ...Array(missing).fill('')])
+      }
+      continue
+    }
     const width = said[0]!.now.length
     const isSame = columns.every(({ old }, place) => old === place) && columns.length === lines[rows[0]!]!.cells!.length
     const layout: Columns = columns.map(({ old }) => old)
-    const rowOf = (now: readonly string[] | undefined, own: readonly string[]): NewLine => {
-      const cells = columns.map(({ old, at }) =>
-        now?.length === width ? (at === undefined ? own[old!] : now[at]) : old === undefined ? '' : (now ?? own)[old],
-      )
-      const texts = cells.map(text => text ?? '')
-      return { text: texts.join('\t'), level: 0, cells: texts }
-    }
+    const cellsOf = (now: readonly string[] | undefined, own: readonly string[]): string[] =>
+      columns
+        .map(({ old, at }) =>
+          now?.length === width ? (at === undefined ? own[old!] : now[at]) : old === undefined ? '' : (now ?? own)[old],
+        )
+        .map(text => text ?? '')
     for (const own of rows) {
       const at = plan.reworded.get(own)
       if (plan.removed.has(own) || (at === undefined && isSame)) continue
-      const row = rowOf(at === undefined ? undefined : version[at]!.cells, lines[own]!.cells!)
+      const cells = cellsOf(version[at ?? -1]?.cells, lines[own]!.cells!)
+      const row = withCells({ text: '', level: 0 }, cells)
       plan.reworded.set(own, written.push(isSame ? row : { ...row, columns: layout }) - 1)
     }
-    for (const at of added) written[at] = rowOf(version[at]!.cells, [])
+    for (const at of added) written[at] = withCells(version[at]!, cellsOf(version[at]!.cells, []))
   }
   return written
 }
+
+/** It isn't what somebody has written any longer. */
+const withCells = ({ written: _, ...line }: NewLine, cells: string[]): NewLine => ({
+  ...line,
+  text: cells.join('\t'),
+  cells,
+})
 
 /** Their rows, by their places in the text. */
 function rowsByTable(lines: readonly Line[], tables: readonly unknown[]): number[][] {

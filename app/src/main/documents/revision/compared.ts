@@ -3,7 +3,7 @@ import { ALIKE, type Matches, matchLines, worthIn } from './alignment'
 import type { NewLine } from './body'
 import { isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
 import { isPlaceholder, maybeInBrackets, maybePlaceholder } from './placeholders'
-import { isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
+import { endOfText, isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
 import type { Wish } from './wish'
 
 /** How much of a stretch of the text must be in the version to be taken for all of it. */
@@ -110,9 +110,12 @@ export class Compared {
         if (!this.matches.has(head) && !taken.has(ownHeads[index]!)) this.matches.set(head, ownHeads[index]!)
       return
     }
+    const end = endOfText(this.lines)
     for (const [index, head] of heads.entries()) {
       if (this.matches.has(head)) continue
-      const below = places.slice(head + 1, heads[index + 1])
+      // Who signs the text stands below its last section, whichever that is.
+      const isSigned = (at: number) => this.isUnchanged(at) && this.matches.get(at)! > end
+      const below = places.slice(head + 1, heads[index + 1]).filter(at => !isSigned(at))
       if (2 * below.filter(at => this.isUnchanged(at)).length < below.length)
         for (const at of below) this.matches.delete(at)
     }

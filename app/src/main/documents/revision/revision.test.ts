@@ -886,6 +886,12 @@ test.each([
   expect(content).toBe(`${text.slice(0, text.length - end.length)}\n\n${added}${end}`)
 })
 
+test('who signs a text stands once below its new last chapter', () => {
+  const [start, signed] = ['# 方案\n\n## 一、目标\n\n按期交付。\n\n## 二、进度\n\n五月完成。', '项目组']
+  const now = `${start}\n\n## 三、风险\n\n材料涨价。\n\n人手不足。\n\n${signed}`
+  expect(changedText(`${start}\n\n${signed}`, now, '最后加一章风险').content).toBe(now)
+})
+
 test('whoever writes the next chapter and repeats the text doubles no picture, and what follows one looks like text', async () => {
   const folder = scratchDir()
   const file = join(folder, '方案.docx')

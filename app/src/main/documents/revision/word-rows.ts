@@ -161,7 +161,7 @@ function placesLike(cells: readonly Wide[], texts: readonly string[]): (Wide & {
   const starts = startsOf(cells)
   const columns = starts.at(-1)! + cells.at(-1)!.width
   if (texts.length === cells.length) return cells.map((cell, at) => ({ ...cell, text: texts[at]!, place: starts[at]! }))
-  if (texts.length !== columns) return texts.map((text, place) => ({ ...cellAt(cells, place), width: 1, text, place }))
+  if (texts.length > columns) return texts.map((text, place) => ({ ...cellAt(cells, place), width: 1, text, place }))
   return cells.flatMap(({ source, width }, at) => {
     const [text = '', ...others] = texts.slice(starts[at]!, starts[at]! + width)
     const isOne = others.every(other => !other.trim())
