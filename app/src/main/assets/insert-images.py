@@ -116,7 +116,7 @@ def put(document, mark, place, above, picture, width):
     shape.width, shape.height = Emu(int(shape.width * scale)), Emu(int(shape.height * scale))
     # By this the next run knows the place again.
     shape._inline.docPr.set('name', 'mark %s %s' % (mark['number'], os.path.basename(picture)))
-    shape._inline.docPr.set('descr', mark['named'] or mark['wish'])
+    shape._inline.docPr.set('descr', mark['shows'])
     if mark['isLine']:
         paragraph.paragraph_format.keep_with_next = True
         place.addprevious(paragraph._p)

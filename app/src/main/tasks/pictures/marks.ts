@@ -19,6 +19,8 @@ export interface PictureMark extends Pick<PicturePlace, 'element' | 'isInside'> 
   /** As it stands in its paragraph, and what is to stand there once it has its picture. */
   said: string
   named: string
+  /** What its picture shows, for those who can't see it. */
+  shows: string
   /** Its paragraph says nothing else, and becomes the picture's name. */
   isLine: boolean
   /** Its picture is there. */
@@ -90,6 +92,7 @@ function numbered(places: readonly PicturePlace[]): PictureMark[] {
       wish: keywordOf(said.slice(label.length)),
       said: isComment || placed ? '' : text,
       named: nameIn(text, isLine),
+      shows: nameIn(text, true),
       isLine,
       isDone: kind === 'there',
       file: placed?.file ?? '',
