@@ -56,7 +56,10 @@ export async function prepareImageDuty(
   const isWord = mainFile && isDocx(mainFile.path)
   const marks = isWord ? await picturesWantedIn(mainFile.path, ask).catch(() => undefined) : undefined
   const open = openOf(marks)
-  if (marks?.length && open.length === 0) return { ...none, role, marks, report: ALL_THERE }
+  if (marks?.length && open.length === 0) {
+    // Whoever speaks to this agent alone wants something else of it.
+    return { ...none, role, marks, ...(round.plans.length > 1 && { report: ALL_THERE }) }
+  }
   const { allFiles: before } = await scanImageAssets(round.outDir)
   const left = open.length > 0 ? await bringGivenPictures(round, open, ask) : []
   const duty = { ...none, role, marks, before, left }
@@ -113,7 +116,8 @@ export async function checkImageDuty(
   isEnough: () => Promise<boolean>,
 ): Promise<void> {
   if (step._insertsPictures && toolEventsOf(step).length === 0) throw new Error(NOTHING_INSERTED)
-  if (role === null) return
+  const isFinished = marks !== undefined && marks.length > 0 && openOf(marks).length === 0
+  if (role === null || (role === 'insert' && isFinished)) return
   const { allFiles } = await scanImageAssets(round.outDir)
   if (role === 'insert') {
     // Phones take such pictures, and the script doesn't look at them.

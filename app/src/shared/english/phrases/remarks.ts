@@ -146,7 +146,7 @@ const resuming: Forms = [
     '(The user wanted to take back what this step has changed, but {1} could not be put back: {2}. The version before it is here: {3})',
   ],
   // What a model has written between marks is shown with the platform's own words in it.
-  ['{text} → （删除）', '{1} → (deleted)'],
+  ['{name} → （删除）', '{1} → (deleted)'],
   [
     '（说明：本步写出的全文已代替 {name} 原有的内容）',
     '(The whole text that this step has written took the place of what was in {1}.)',
