@@ -7,6 +7,7 @@ import { bring, changeBody, type WordFile } from '../word-joining'
 import { newListLike } from '../word-joining/lists'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { bodyWithAnswer, bodyWithFile } from '.'
+import { withoutBlankPages } from './blank-pages'
 import { type Changed, wholeLines } from './body'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
@@ -35,9 +36,9 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   const [lists] = await changed.texts('numbering')
   const bodyOf = (own: string) => wordBody(own, read, like => (lists ? newListLike(lists, like) : like.id))
   let outcome: Outcome | undefined
-  const take = ({ content, ...rest }: Changed) => {
+  const take = ({ content, ...rest }: Changed, own: string) => {
     outcome = rest
-    return content
+    return withoutBlankPages(content, own)
   }
   if ('text' in version) {
     const pictures = picturesNamedIn(version.text, typeof file === 'string' ? dirname(file) : '')
@@ -45,7 +46,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     const change = (own: string, text = pictures.text) => {
       body = own
       const said = NAMES_TAGS.test(own) ? text : withoutTags(text)
-      return take(bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish))
+      return take(bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish), own)
     }
     if (pictures.file) {
       await using other = await OfficePackage.open(pictures.file)
@@ -76,7 +77,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
       body = own
       said = lines.map(({ text }) => text).join('\n')
       const text = lines.filter(line => !isPageEdge(line.text))
-      return fittedPictures(take(bodyWithFile(bodyOf(own), text, wish)), own)
+      return fittedPictures(take(bodyWithFile(bodyOf(own), text, wish), own), own)
     })
     outcome = await withPageEdges(changed, said, body, outcome!)
     yield* changed.content()

@@ -116,6 +116,15 @@ export const isLessWanted = (asked: Asked, answer: string): Promise<boolean> =>
 export const isFileWanted = async (asked: Asked, answer: string): Promise<boolean> =>
   (await ask(asked, YES, '你只判断用户要不要一个文件。', answer, '除了这段回答，是不是还要交给用户一个文件？')) !== 'no'
 
+/** Of a text that is to stand behind a document. */
+export const hasOwnPage = (ask: AskAside, name: string, text: string): Promise<boolean> =>
+  says(
+    ask,
+    '你只判断一段新增的文字是不是独立的一份。',
+    text,
+    `这段文字接在《${name}》后面。它是不是独立的一份（例如信函、附件、声明），要从新的一页开始，而不是正文的下一章或下一段？`,
+  )
+
 /** Of a text that its author has claimed for several files. */
 export const isForEach = (asked: Asked, names: readonly string[], text: string): Promise<boolean> =>
   says(

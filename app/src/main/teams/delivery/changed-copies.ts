@@ -7,11 +7,12 @@ import { rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { samePath } from '../../../system/paths'
 import { isChangeable } from '../../documents/file-kinds'
-import { passageAsked, passagesIn } from '../../documents/revision'
+import { type Passage, passageAsked, passagesIn } from '../../documents/revision/passage-forms'
 import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
 import { copyTo } from './document'
 import { stemOf } from './file-names'
 import { bringIn } from './one-change'
+import { readArtifactText } from './texts'
 
 /** The document that an assignment may change, by those that it builds on. Empty where it writes a new one. */
 export function documentToChange(
@@ -50,14 +51,24 @@ export async function changeCopy(
   const text = { author: '', text: pairs, isWord: false, pictures: 0 }
   const { changes, unplaced } = await bringIn(path, text, { words: wish }, path)
   // What was quoted wrongly before has been asked for again.
-  const before = known?.pairs.map(each => pairsIn(each, known.unplaced)) ?? []
+  const before = known?.pairs.map(each => pairsIn(each, ({ old, now }) => known.unplaced.includes(now || old))) ?? []
   if (changes > 0) assignment.changed = { path, pairs: [...before, pairs], unplaced }
   else if (!isOwn) await rm(path, { force: true })
   return unplaced
 }
 
-const pairsIn = (answer: string, without: readonly string[] = []): string =>
+/** Without those that a document has already. */
+export async function pairsLeft(pairs: string, path: string): Promise<string> {
+  const bare = (text: string) => text.replace(/[\s*#`|]/g, '')
+  const text = bare(await readArtifactText(path))
+  return pairsIn(pairs, ({ old, now, isMore }) => {
+    const [before, after] = [bare(old), bare(isMore ? old + now : now)]
+    return text.includes(after) && (isMore || after.includes(before) || !text.includes(before))
+  })
+}
+
+const pairsIn = (answer: string, isOver: (passage: Passage) => boolean = () => false): string =>
   passagesIn(answer)
-    .filter(({ old, now }) => !without.includes(now || old))
+    .filter(passage => !isOver(passage))
     .map(passageAsked)
     .join('\n')

@@ -11,6 +11,7 @@ import { freeFilePath } from '../../../system/free-names'
 import { replaceFileLater } from '../../../system/whole-files'
 import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
+import { hasAskedPassages } from '../../documents/revision/passage-forms'
 import type { AskAside } from '../../tasks/files/what-is-meant'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
@@ -18,6 +19,7 @@ import { lines } from '../prompts/lines'
 import { goesIntoDocument, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import { pairsLeft } from './changed-copies'
 import { doubtsOn, type WrittenDocument, wordFileOf } from './document'
 import { forgetEarlier, isSameContent, keepEarlier } from './earlier-version'
 import { targetDocName, wantsDocx } from './file-names'
@@ -137,7 +139,10 @@ async function bringInAll(
   const effective = new Set<Work>()
   const notes: StepNote[] = []
   for (const work of changing) {
-    for (const document of work.documents.flatMap(each => withPairs(each, work.assignment))) {
+    for (const each of work.documents.flatMap(own => withPairs(own, work.assignment))) {
+      // After a kill, some of them may be in it already.
+      const document = { ...each, text: hasAskedPassages(each.text) ? await pairsLeft(each.text, path) : each.text }
+      if (!document.text) continue
       const outcome = await bringIn(path, document, wishOf(round, work.assignment), round._earlierFile, ask)
       if (outcome.changes > 0) effective.add(work)
       notes.push(...doubtsOn(path, outcome))

@@ -19,7 +19,7 @@ import { changeDelivery, changesDocument } from './changed-delivery'
 import { type Beside, besideDocument, type DocumentNow, documentNow } from './chapters'
 import { copyTo, isTableAlone, type WrittenDocument, writeApart, writeDocument } from './document'
 import { previousFile } from './earlier-version'
-import { fileOf, uniqueFiles } from './file-names'
+import { fileOf, isNamedLike, uniqueFiles } from './file-names'
 import { besideSection, type FinalDelivery, failedVerdict, filesSection, type Verdict, withNotes } from './final-text'
 import { askToMerge, type Merged, review, unfinishedOf } from './manager-review'
 import { type Chapter, gatherWork, type Work } from './works'
@@ -80,8 +80,13 @@ async function deliveryOf(
   const own = round.assignments.flatMap(({ artifacts }) => artifacts.map(({ path }) => path))
   const files = uniqueFiles([document?.path, ...own, round._earlierFile].flatMap(path => (path ? fileOf(path) : [])))
   const unlisted = round.assignments.reduce((sum, { unlistedFiles }) => sum + (unlistedFiles || 0), 0)
+  const promised = round.assignments.flatMap(({ deliverables }) => deliverables)
+  const { apart, others } = result.beside
+  const named = others.filter(({ name }) => isNamedLike(promised, name)).map(({ path }) => path)
+  const paths = [document?.path, ...apart.map(({ path }) => path), ...named]
+  const results = uniqueFiles(paths.flatMap(path => (path ? fileOf(path) : [])))
   const text = verdict.text + besideSection(result.beside) + filesSection(files, unlisted, round.outDir)
-  return { ...verdict, verdict: verdict.text, finalFile: document?.path ?? null, files, text }
+  return { ...verdict, verdict: verdict.text, finalFile: document?.path ?? null, files, results, text }
 }
 
 async function changePrevious(

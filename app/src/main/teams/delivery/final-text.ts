@@ -16,8 +16,10 @@ export interface FinalDelivery {
   text: string
   /** Of it what judges the result. */
   verdict?: string
-  /** The final file first. */
+  /** The final file first, and also what it was made of. */
   files: TeamFile[]
+  /** Those of them that were asked for, and may be sent on. */
+  results: TeamFile[]
   /** The round counts as delivered. */
   ok: boolean
   /** Though not everything is done. */

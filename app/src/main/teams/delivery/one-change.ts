@@ -6,9 +6,11 @@ import { lossOf, originOf } from '../../documents/compared-versions'
 import { isDocx } from '../../documents/file-kinds'
 import { picturesIn } from '../../documents/picture-count'
 import type { Changed, Wanted } from '../../documents/revision'
+import { hasAskedPassages } from '../../documents/revision/passage-forms'
 import { clearCopy } from '../../tasks/files/clear-changes'
 import { type AskAside, withOurLabels } from '../../tasks/files/what-is-meant'
 import type { TeamAssignment, TeamRound } from '../round'
+import { addOnOwnPage, newPartIn } from './added-behind'
 import { markdownFor, versionOf } from './document'
 import { isSameContent } from './earlier-version'
 import { readArtifactText } from './texts'
@@ -36,7 +38,12 @@ export async function bringIn(
   earlier: string,
   ask: AskAside = async () => '',
 ): Promise<Outcome> {
-  const text = await withOurLabels(ask, document.text, await readArtifactText(path))
+  const now = await readArtifactText(path)
+  const isAdded = hasAskedPassages(document.text) || (wish.places?.length === 0 && !wish.isNew)
+  const added = isAdded ? newPartIn(document, now) : ''
+  if (added && (await addOnOwnPage(path, document, added, ask))) return { changes: 1, unplaced: [], kept: [], known: 0 }
+  if (added && added === document.text) return bringIn(path, document, { ...wish, isNew: true }, earlier, ask)
+  const text = await withOurLabels(ask, document.text, now)
   const isLabelled = text !== document.text
   const asIs = () => (isDocx(path) ? versionOf(path, document) : { text: markdownFor(path, document) })
   const version = isLabelled ? { text } : await asIs()

@@ -13,7 +13,7 @@ import { documentNow } from './chapters'
 import { writeDocument } from './document'
 import { previousFile } from './earlier-version'
 import { fileOf, isNobodysWork } from './file-names'
-import type { FinalDelivery } from './final-text'
+import { type FinalDelivery, filesSection } from './final-text'
 import { unfinishedOf } from './manager-review'
 import { ownFiles } from './own-files'
 import { type Chapter, chapterIn, gatherWork } from './works'
@@ -34,7 +34,7 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
   const files = sources.flatMap(({ path }) => (path ? fileOf(path) : []))
   if (sources.length === 0) {
     say(`🛟 最终汇总未由模型完成（${reason}），且本轮目录里没有可合并的 docx 成果，无法生成整体文档。`)
-    return { text: `【兜底合并】没有可合并的 docx 成果（${reason}）`, files, ok: false, finalFile: null }
+    return { text: `【兜底合并】没有可合并的 docx 成果（${reason}）`, files, results: [], ok: false, finalFile: null }
   }
   say(
     `🛟 最终汇总未由模型完成（${truncate(reason, 120)}）。已自动启用「有多少合并多少」兜底：` +
@@ -50,10 +50,18 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
     const merged = await mergedText(reason, path, sources, isTextOnly === true)
     const text = merged + listSection('待跟进事项：', unfinished)
     say(text)
-    return { text, files: [fileOf(path), ...files], ok: true, isPartial: unfinished.length > 0, finalFile: path }
+    const all = [fileOf(path), ...files]
+    return {
+      text: text + filesSection(all, 0, round.outDir),
+      files: all,
+      results: [fileOf(path)],
+      ok: true,
+      isPartial: unfinished.length > 0,
+      finalFile: path,
+    }
   } catch (error) {
     say(`❌ 兜底合并失败：${errorText(error) || '未知原因'}。成果文件仍保留在上述目录，可手工合并。`)
-    return { text: `【兜底合并失败】${errorText(error)}`, files, ok: false, finalFile: null }
+    return { text: `【兜底合并失败】${errorText(error)}`, files, results: [], ok: false, finalFile: null }
   }
 }
 

@@ -114,9 +114,9 @@ const runMembers = (context: TeamContext, round: TeamRound, policy: TeamPolicy):
 
 async function deliverWhatIsThere(context: TeamContext, round: TeamRound): Promise<void> {
   endStopped(context, round, '本轮已停止（部分主业务Agent可能未完成，最终复核未执行）。')
-  const { finalFile, text, files } = await detMergeFinal(context, round, '本轮被停止，未进入模型最终汇总')
+  const { finalFile, text, results } = await detMergeFinal(context, round, '本轮被停止，未进入模型最终汇总')
   round._finalFile = finalFile
-  if (finalFile) pmSays(context, round, 'final', text, { files })
+  if (finalFile) pmSays(context, round, 'final', text, { files: results })
 }
 
 async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
@@ -131,7 +131,7 @@ async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
   round._isPartial = delivery.isPartial
   round._outcome = delivery.verdict ?? delivery.text
   await cleanupProcessFiles(context, round, delivery)
-  pmSays(context, round, 'final', delivery.text, { generated: 'model', files: delivery.files })
+  pmSays(context, round, 'final', delivery.text, { generated: 'model', files: delivery.results })
   if (!round.stopped) round.status = delivery.ok ? 'done' : 'failed'
   // The delivery has been told, and the look through its folder may take a while.
   oweRow(context, round)
