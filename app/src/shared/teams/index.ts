@@ -86,6 +86,8 @@ export interface TeamHistoryEntry {
   finalFile: string | null
   /** The document that it has only made another file from, such as a summary. The next round goes on with this. */
   document?: string
+  /** What was delivered besides it, such as a reviewer's remarks, which the next round may have to follow. */
+  beside?: string[]
   /** The round's folder, in the project that it belongs to. Older entries have none. */
   outDir?: string
   /** The rounds whose work it has gone on with, the newest first. */

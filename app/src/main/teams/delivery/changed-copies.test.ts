@@ -76,3 +76,20 @@ test('who quotes what isn’t there is asked for the words as they stand', async
   expect(readFileSync(finalFile!, 'utf8')).toBe(CONTRACT.join('\n\n').replace('六十日', '三十日'))
   expect(team.askedOf('甲')[1]!.text).toContain('没有找到要改的原文，请逐字照抄：「交货期三十日。」')
 })
+
+test('who is to follow what a reviewer has remarked in the last round reads that', async () => {
+  const team = await withoutTools({
+    plan: planOf('甲 乙<甲', {}, { 甲: { makes: 'whole' }, 乙: { makes: 'remarks', deliverables: ['审核意见'] } }),
+    甲: handsIn('# 手册\n\n牛奶每周检查一次。\n\n每天消毒。'),
+    乙: handsIn('1. 牛奶要每天检查。'),
+    classify: json({ type: 'modify', instruction: '按审核意见第1条修改' }),
+  })
+  const { finalFile } = await team.run('写一份手册')
+  const plan = planOf('甲', {}, { 甲: { makes: 'chapter', changes: ['牛奶'] } })
+  Object.assign(team.answers, { plan, 甲: handsIn(pair('牛奶每周检查一次。', '牛奶每天检查一次。')) })
+  await team.run('按审核意见第1条修改')
+  for (const who of ['classify', 'plan'])
+    expect(team.askedOf(who).at(-1)!.text).toContain('审核意见和文件（执行的成员会收到全文')
+  expect(team.askedOf('甲')[1]!.text).toContain('1. 牛奶要每天检查。')
+  expect(readFileSync(finalFile!, 'utf8')).toBe('# 手册\n\n牛奶每天检查一次。\n\n每天消毒。\n')
+})

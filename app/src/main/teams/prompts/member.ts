@@ -60,6 +60,8 @@ interface MemberWork {
   assignment: TeamAssignment
   /** The files of those that it builds on. */
   dependencyFiles: readonly string[]
+  /** What the last round has delivered besides its document. */
+  besideFiles: readonly string[]
   /** The document that it may change; empty where it writes a new one. */
   changing: string
   /** Whether knowledge bases are searched for it. */
@@ -69,14 +71,15 @@ interface MemberWork {
 }
 
 /** Those that its request names by their paths, beside the user's own. */
-type NamingWork = Pick<MemberWork, 'round' | 'assignment' | 'dependencyFiles' | 'changing'>
-export const namedFilesOf = ({ round, assignment, dependencyFiles, changing }: NamingWork): string[] => [
+type NamingWork = Pick<MemberWork, 'round' | 'assignment' | 'dependencyFiles' | 'besideFiles' | 'changing'>
+export const namedFilesOf = ({ round, assignment, dependencyFiles, besideFiles, changing }: NamingWork): string[] => [
   ...new Set(
     [
       assignment.contract ? null : round._contractFile,
       round.prevHistory?.finalFile && (changing || round.prevHistory.finalFile),
       round._pmFirstFile,
       ...dependencyFiles,
+      ...besideFiles,
       ...(assignment.revisionRound > 0 ? (assignment.prevArtifacts ?? []) : []),
     ].flatMap(path => path || []),
   ),
@@ -113,6 +116,7 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
       '【本轮修改意见】',
       round._modifyNote,
     ),
+    labelled('【上一轮另外交付的审核意见和文件（任务提到时以它们为准）】', work.besideFiles.join('；')),
     // A manager without tools writes no file, and the user's remark holds all the same.
     lines(
       labelled('【项目经理前置成果文件（必须先阅读并基于它继续，不要另起炉灶）】', round._pmFirstFile),

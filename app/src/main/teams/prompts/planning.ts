@@ -1,4 +1,5 @@
 /** What is asked before any member works: the pre-review, the kind of a follow-up, the plan, and what comes first. */
+import { basename } from 'node:path'
 import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
@@ -38,6 +39,13 @@ const KNOWLEDGE_RULE =
   '用户要求依据知识库、而做这项任务的成员读不到时，不要写进任务，要在 openQuestions 里直接告诉用户读不到，并说明办法：' +
   '在「多Agent团队」里编辑本群，打开「子任务启用知识库检索」，并给该成员的 Agent 绑定知识库；或者把资料作为附件发来。'
 
+/** Nobody need ask the user for what the team has written itself. */
+const deliveredBeside = ({ beside = [] }: TeamHistoryEntry): string | undefined =>
+  labelled(
+    '【上一轮另外交付的审核意见和文件（执行的成员会收到全文，不必向用户索要）】',
+    beside.map(path => basename(path)).join('、'),
+  )
+
 /** What there was before, as far as a model must know it to tell whether a message is about it. */
 interface Delivered {
   headings: readonly string[]
@@ -55,6 +63,7 @@ export const followUpRequest = (
     labelled('【用户本轮附件】', attachments.map(({ name }) => name).join('、')),
     `【上一轮${previous.status === 'stopped' ? '被中途停止' : '已完成'}的用户需求】${previous.userText ?? ''}`,
     `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
+    deliveredBeside(previous),
     labelled('【上一轮成果的各级标题】', headings.join('；')),
     labelled('【上一轮成果正文（供回答过程问题）】\n', beginningOf(text, QUOTED_CHARS)) ?? '',
     '请先判断用户本轮的消息属于下面哪一类。消息里提到的条款、附件、表格、编号或名称，先到上一轮成果里找：找得到就不是 new。',
@@ -179,6 +188,7 @@ const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): str
       `【上一轮${prevHistory.status === 'stopped' ? '被中途停止' : '没有全部完成'}】其任务是：${prevHistory.userText}。已有的成果都在上一轮最终交付文件里，还缺的部分本轮必须补齐。` +
         (labelled('它结束时的情况：\n', prevHistory.outcome) ?? ''),
     labelled('【上一轮最终交付文件（在其基础上修改，不要推倒重来）】', prevHistory?.finalFile),
+    prevHistory && deliveredBeside(prevHistory),
     '【流程要求】只派发确实要改动的成员，没有提到的内容保持不变。memberFirst 填 null：只有本轮要由几名成员按同一份新方案分头重写时，才先出新的锁定契约，' +
       '即使你的角色规则要求每次都先出契约。',
   )

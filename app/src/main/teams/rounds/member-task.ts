@@ -1,10 +1,12 @@
 /** One run of a member's agent. A redo continues the same task, so its steps, files and tokens add up. */
 
+import { existsSync } from 'node:fs'
 import { signFor } from '../../../shared/handed-in'
 import type { TaskRecord } from '../../../shared/tasks'
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import type { AskModel } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
+import { isSilent } from '../../../system/silent-disks'
 import { truncate } from '../../../system/util'
 import { hasAskedPassages } from '../../documents/revision/passage-forms'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
@@ -97,7 +99,8 @@ function startMemberTask(
   const earlier = before?.teamMemberId === member.id ? before.id : null
   const doneOutside = earlier ? '' : doneBefore(context, round, assignment)
   const changing = documentToChange(round, assignment, predecessorsOf(round.assignments, assignment).flat())
-  const work = { team, round, member, assignment, dependencyFiles, changing, hasKnowledge, doneOutside }
+  const besideFiles = (round.prevHistory?.beside ?? []).filter(path => !isSilent(path) && existsSync(path))
+  const work = { team, round, member, assignment, dependencyFiles, besideFiles, changing, hasKnowledge, doneOutside }
   const started = startTeamTask(context, {
     params: {
       mode: 'single',

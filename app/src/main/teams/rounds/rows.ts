@@ -9,7 +9,7 @@ import type { TeamContext } from '../context'
 import { changesDocument } from '../delivery/changed-delivery'
 import { removeLeftovers } from '../delivery/clean-up'
 import { MAX_HISTORY } from '../records'
-import { isUnfinished, type RoundCheckpoint, type TeamRound } from '../round'
+import { goesIntoDocument, isUnfinished, type RoundCheckpoint, type TeamRound } from '../round'
 import { isAtHome } from '../round-home'
 import { changeTeam, findTeam } from '../team-store'
 
@@ -43,6 +43,13 @@ function documentOf({ assignments, prevHistory, _finalFile }: TeamRound): { docu
   return isOther ? { document } : {}
 }
 
+/** Until others take their place, the next rounds go on with them. */
+function besideOf({ assignments, prevHistory }: TeamRound): { beside?: string[] } {
+  const files = assignments.flatMap(each => (goesIntoDocument(each) ? [] : each.artifacts.map(({ path }) => path)))
+  const beside = files.length > 0 ? files : (prevHistory?.beside ?? [])
+  return beside.length > 0 ? { beside } : {}
+}
+
 export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   id: rowId(round),
   userText: truncate(round.userText, 120),
@@ -53,6 +60,7 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   finalFile: round._finalFile,
   outDir: round.outDir,
   ...documentOf(round),
+  ...besideOf(round),
   ...(isUnfinished(round) && {
     isUnfinished: true,
     outcome: truncate(round._outcome ?? '', 1000),
