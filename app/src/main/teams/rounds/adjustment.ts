@@ -58,6 +58,7 @@ export function stopByWord(context: TeamContext, round: TeamRound, text: string)
 /** A confirmation, with what the user adds to it. */
 export function answerPlan(context: TeamContext, round: TeamRound, said: Goal, added: string): SubmitAnswer {
   userSays(context, round, said, { adjust: true })
+  attach(round, said.attachments)
   const isUnanswered = added === '' && round._openQuestions.length > 0
   decide(round, {
     accept: true,
