@@ -257,7 +257,8 @@ async function filesOf(
   const predecessors = predecessorsOf(round.assignments, assignment).flat()
   const document = documentToChange(round, assignment, predecessors)
   const pairs = document ? texts.filter(({ text }) => hasAskedPassages(text)) : []
-  const name = cleanContractFileName(promised[0], fileOf(document).name)
+  // Of a document that was there before, the copy holds more than what was promised of it.
+  const name = cleanContractFileName(round.prevHistory?.finalFile ? '' : promised[0], fileOf(document).name)
   const change = { document, folder, name, wish }
   const unplaced =
     pairs.length > 0
