@@ -6,7 +6,6 @@ import { callTools, type ModelRequest, type Reply, startModelServer } from './mo
 const PURPOSES: [purpose: string, mark: string][] = [
   ['lines', '哪几行是要交出的正文'],
   ['labels', '一段回答里的标签'],
-  ['summary', '是不是新加的内容'],
   ['again', '【补问】'],
   ['manager', '【下属多Agent群项目经理（名册）】'],
   ['preReview', '你是任务预审员'],

@@ -107,11 +107,52 @@ test('a team that only reviews delivers its remarks, also when the merge breaks 
   expect([status, readFileSync(finalFile!, 'utf8')]).toEqual(['done', '工期缺少依据\n'])
 })
 
+const PIT = ['# 一、支护\n\n基坑深度为 5 米，采用灌注桩支护。', '# 二、应急预案\n\n渗漏时停止开挖，由值班长报告监理。']
+
+test.each<[what: string, goal: string, merged: string, told: RegExp, reviews: number]>([
+  [
+    'figures that the user has corrected',
+    '基坑深度是6.5米，不是5米',
+    PIT.join('\n\n').replace('5 米', '6.5 米'),
+    /合并完毕/,
+    0,
+  ],
+  [
+    'figures that nobody has corrected',
+    '写一份方案',
+    PIT.join('\n\n').replace('5 米', '6.5 米'),
+    /请核对：\n1\. 基坑深度为 5 米.*→ 基坑深度为 6.5 米/,
+    0,
+  ],
+  ['a shorter heading', '写一份方案', PIT.join('\n\n').replace('应急预案', '应急'), /合并完毕/, 0],
+  ['a chapter less', '写一份方案', PIT[0]!, /缺少「二、应急预案」[\s\S]*【最终复核 · ✅ 交付完成】\n可以交/, 1],
+])('a merge with %s', async (_what, goal, mergedDoc, told, reviews) => {
+  const merge = json({ mergedDoc, verdict: 'delivered', summary: '合并完毕' })
+  const team = await teamAtWork({
+    plan: planOf('甲 乙'),
+    甲: saves('甲.md', PIT[0]!),
+    乙: saves('乙.md', PIT[1]!),
+    merge,
+  })
+  const { finalFile } = await team.run(goal)
+  expect(readFileSync(finalFile!, 'utf8').trim()).toBe(reviews > 0 ? PIT.join('\n\n') : mergedDoc)
+  expect(team.chat()).toMatch(told)
+  expect([team.askedOf('review').length, team.chat().includes('请核对：')]).toEqual([
+    reviews,
+    told.source.includes('请核对'),
+  ])
+})
+
 const LONG = ['第二章 使用', '向水箱加水，再按下萃取键。', '等待约四十秒预热。', '倒掉余水，擦净冲煮头。']
 
+const SHORTENED = [
+  `【原文】${LONG[1]}【改为】加水后按萃取键。`,
+  ...LONG.slice(2).map(line => `【原文】${line}【改为】（删除）`),
+].join('\n')
+
 test.each([
-  ['是的，要改短', ['第二章 使用', '加水后按萃取键。']],
-  ['否', [...LONG, '加水后按萃取键。']],
+  [SHORTENED, ['第二章 使用', '加水后按萃取键。']],
+  ['无', [...LONG, '加水后按萃取键。']],
 ])('whether the rest of a shortened chapter goes, the manager says: %s', async (answer, chapter) => {
   const manual = (...lines: string[]) => ['第一章 组成', '水箱和面板。', ...lines, '第三章 保养', '每周除垢一次。']
   const team = await teamAtWork({ plan: planOf('甲'), classify: json({ type: 'modify' }), again: [answer] })

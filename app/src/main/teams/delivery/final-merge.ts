@@ -1,13 +1,14 @@
 /**
  * The members' results become one file. `works.ts` gathers what each has made, and the plan says what becomes of it:
  *
- * - Chapters (`chapters.ts`) are joined to a new document as they are, at any length (`document.ts`). Short texts are merged
- *   by the project manager, if it leaves nothing out.
- * - Changes go into the last deliverable, which stays as it was wherever nobody has changed it (`changed-delivery.ts`).
+ * - A new document is what a member has put together or gone over, or else all chapters (`chapters.ts`). These are joined as
+ *   they are, at any length (`document.ts`). Short ones are merged by the project manager, if it leaves out none.
+ * - Changes go into the last deliverable, which stays as it was wherever nobody has changed it (`changed-delivery.ts`). Who
+ *   writes them as pairs of passages has them in a copy first, for its colleagues (`changed-copies.ts`).
  * - Remarks and files of their own stand beside the document.
  *
- * The project manager reviews what has come out (`manager-review.ts`), and hands it over (`final-text.ts`). Where it can't,
- * `unreviewed-merge.ts` does without it.
+ * The project manager reviews what has come out (`manager-review.ts`), as it reads it (`shown-document.ts`), and hands it
+ * over (`final-text.ts`). Where it can't, `unreviewed-merge.ts` does without it.
  */
 import { join } from 'node:path'
 import { errorText, truncate } from '../../../system/util'

@@ -198,7 +198,7 @@ test('a summary that repeats clauses of a contract comes to that, and takes the 
   const team = await teamAtWork({
     plan: planOf('甲', { changedAttachment: '合同.docx' }),
     甲: handsIn(summary.join('\n\n')),
-    summary: ['yes'],
+    again: [`【原文】第三条 总价4200元。【此后新增】${summary.join('\n\n')}`],
   })
   const lines = ['采购合同', '第一条 采购水泵十台。', '第二条 六十日内交货。', '第三条 总价4200元。']
   const path = writeDocx(join(team.folder, '合同.docx'), lines)

@@ -155,7 +155,7 @@ test.each<[what: string, plan: Answer, texts: string[], wanted: string, told: st
     'the chapters, where who was to put them together has written only half',
     planOf('甲 乙 丙<甲乙', {}, { 丙: whole }),
     [markdown('甲', 5), markdown('乙', 9), markdown('甲', 5) + markdown('乙', 3)],
-    markdown('甲', 5) + '\n' + markdown('乙', 9),
+    `${markdown('甲', 5)}\n${markdown('乙', 9)}`,
     '丙 的整份文档没有写完，最终文档用的是各成员的原稿',
   ],
   [
