@@ -50,6 +50,14 @@ export interface ManagerInput {
   pmTeams?: Partial<ManagerGroupRecord['pmTeams'][number]>[]
 }
 
+/** What the user is asked to confirm. */
+export const AWAITED: Record<AwaitedKind, string> = {
+  plan: '执行方案',
+  pmFirst: '前置成果',
+  contract: '锁定契约',
+  memory: '记忆规则',
+}
+
 /** What a team waits for, as its management group shows it. */
 export interface ManagerTeamConfirm {
   teamId: string

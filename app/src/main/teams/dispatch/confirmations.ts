@@ -1,5 +1,5 @@
 /** What the teams wait for is answered in the management group, one by one or all at once. */
-import type { ManagerTeamConfirm } from '../../../shared/teams/managers'
+import { AWAITED, type ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
@@ -26,12 +26,7 @@ export function confirmManagerTeamPlan(
   const answer = answerTeam(context, waiting.teamId, { accept, feedback })
   const { user } = voicesOf(context, id)
   const meta = { teamId: waiting.teamId }
-  if (accept)
-    user(
-      'ack',
-      `✅ 已确认「${waiting.teamName}」的${waiting.kind === 'memory' ? '记忆规则' : '执行方案'}，该群开始执行。`,
-      meta,
-    )
+  if (accept) user('ack', `✅ 已确认「${waiting.teamName}」的${AWAITED[waiting.kind]}，该群开始执行。`, meta)
   else user('task', `✏️ 已对「${waiting.teamName}」提出修改意见：${trimmed(feedback) || '重新规划'}`, meta)
   return answer
 }

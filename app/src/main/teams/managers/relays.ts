@@ -1,6 +1,7 @@
 /** What a round tells the management group that has given it its goal. */
 import { basename } from 'node:path'
 import { type AwaitedKind, MANAGER_CHAT } from '../../../shared/teams'
+import { AWAITED } from '../../../shared/teams/managers'
 import { truncate } from '../../../system/util'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
@@ -9,13 +10,6 @@ import type { TeamFile, TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import { quotedNames, voicesOf } from './chat'
 import { changeEntry, emitManagerState } from './records'
-
-const AWAITED: Record<AwaitedKind, string> = {
-  plan: '执行方案',
-  pmFirst: '前置成果',
-  contract: '锁定契约',
-  memory: '记忆规则',
-}
 
 export function relayTeamAwaitingToManager(
   context: TeamContext,

@@ -1,5 +1,5 @@
 /** Everything of a management group's view but its messages. What is being typed into it stays. */
-import type { ManagerDetail, ManagerTeamConfirm } from '../../../shared/teams/managers'
+import { AWAITED, type ManagerDetail, type ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { $, actsOn, html, type Markup, numbered, redraw, redrawList, say, state, verbatim } from '../../common'
 import { clippedName } from '../clipped-name'
 import { historyRow, memberRow, ownerRow } from '../group-chat'
@@ -81,7 +81,7 @@ function renderManagerTeamConfirms({ pendingTeamConfirms: waiting }: ManagerDeta
 
 const card = ({ teamId, teamName, kind, text }: ManagerTeamConfirm): Markup => html`
   <div class="group-confirm" ${actsOn(teamId, teamName)}>
-    <h3>👥 多Agent群「${clippedName(teamName)}」的项目经理已给出${kind === 'memory' ? '记忆规则' : '执行方案'}，等待你确认</h3>
+    <h3>👥 多Agent群「${clippedName(teamName)}」的项目经理已给出${AWAITED[kind]}，等待你确认</h3>
     <div class="relayed" translate="no" tabindex="0">${__i18n.translateMessage({ teamId, kind: 'plan', text })}</div>
     ${answers('team', '（可选）调整意见')}
   </div>`

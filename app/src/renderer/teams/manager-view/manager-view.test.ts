@@ -8,7 +8,7 @@ import { quitSteps, runQuitSteps } from '../../../main/application/quit'
 /** The lines that hold Chinese besides the test's names, the scripted models' words and the files' names. */
 const platformChinese = (text: string): string[] =>
   text
-    .replace(/总目标|分三路|分头写|写甲章|已保存|都写完了|最终交付汇总|[甲一二三做外]/g, '')
+    .replace(/总目标|分三路|分头写|写甲章|已保存|写的正文|都写完了|可以交|最终交付汇总|[甲一二三做外]/g, '')
     .split('\n')
     .filter(line => /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/.test(line))
 

@@ -24,6 +24,8 @@ export const managerMessages: MessageForms = {
     ],
     ['收到，我从中断处继续。', 'Got it. My team resumes where it stopped.'],
     ['✅ 已确认「{name}」的执行方案，该群开始执行。', '✅ Confirmed the plan of "{1}". The team goes ahead.'],
+    ['✅ 已确认「{name}」的锁定契约，该群开始执行。', '✅ Confirmed the contract of "{1}". The team goes ahead.'],
+    ['✅ 已确认「{name}」的前置成果，该群开始执行。', '✅ Confirmed the groundwork of "{1}". The team goes ahead.'],
     ['✅ 已确认「{name}」的记忆规则，该群开始执行。', '✅ Confirmed the memory rule of "{1}". The team goes ahead.'],
     [
       '🪄 已按你的授权，代为确认 {n} 个多Agent群的方案（{names}），全部开始执行。',

@@ -89,6 +89,8 @@ export const managers: Phrases = [
   ['👥 多Agent群「', '👥 "'],
   ['」的项目经理已给出记忆规则，等待你确认', '" asks you to confirm a memory rule'],
   ['」的项目经理已给出执行方案，等待你确认', '" asks you to confirm its plan'],
+  ['」的项目经理已给出锁定契约，等待你确认', '" asks you to confirm its contract'],
+  ['」的项目经理已给出前置成果，等待你确认', '" asks you to confirm its groundwork'],
   ['（可选）调整意见', 'Answers or changes (optional)'],
   ['选择要加入本管理群的多Agent群（其项目经理将成为本群群成员）', 'Team (its project manager joins this group)'],
   ['— 选择多Agent群 —', '— Choose a team —'],
