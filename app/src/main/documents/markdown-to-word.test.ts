@@ -46,6 +46,7 @@ test.each([
   ['<p align="right">沃乐公司</p>\n<p align="right">12月29日</p>', [right('沃乐公司'), right('12月29日')]],
   ["<p style='text-align: right;'>沃乐公司<br/>12月29日</p>", [right('沃乐公司\n12月29日')]],
   ['<DIV align=right>\n\n沃乐公司\n\n12月29日\n</DIV>\n附件', [right('沃乐公司'), right('12月29日'), plain('附件')]],
+  ['<div align="right">\n\n________\n\n</div>\n____', [right('________'), plain('____')]],
   ['<p align="right">甲</p><p>乙</p>', [right('甲'), plain('乙')]],
   ['<p align="right">没有收尾\n\n正文', [right('没有收尾'), plain('正文')]],
   ['<center>\n\n# 放假通知\n\n</center>', [{ ...centred('放假通知'), style: 'Heading1' }]],

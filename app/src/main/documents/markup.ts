@@ -49,7 +49,7 @@ export function markedLines(lines: readonly string[], code: ReadonlySet<number>)
       if (isBehind && isSaid && !isRow && LETTERS.test(parts.at(-1)!.text)) parts.push({ text: '' })
       const part = parts.at(-1)!
       part.text += text
-      if (isSaid) part.alignment = alignment()
+      if (isSaid || (part.alignment === undefined && text.trim())) part.alignment = alignment()
     }
     let [done, isBehind] = [0, false]
     for (const tag of found.get(at) ?? []) {
