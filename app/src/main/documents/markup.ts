@@ -6,6 +6,10 @@ import { fencesIn } from './fences'
 
 export type Alignment = 'left' | 'center' | 'right'
 
+/** For models, which know no other way to place a line. */
+export const HOW_TO_PLACE =
+  '信函里顶格的称呼写成 <p align="left">称呼</p>，靠右的落款和日期各写成 <p align="right">…</p>'
+
 export interface MarkedLine {
   text: string
   alignment?: Alignment | undefined

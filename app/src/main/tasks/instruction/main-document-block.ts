@@ -1,9 +1,11 @@
 /** What a step is told about the main document: how it stands, and how to write its draft or to change it. */
+
 import { basename } from 'node:path'
 import type { MainDocumentRef } from '../../../shared/tasks'
 import { isBelow } from '../../../system/paths'
 import { draftPath } from '../../documents/draft-path'
 import { isDocx } from '../../documents/file-kinds'
+import { HOW_TO_PLACE } from '../../documents/markup'
 import { picturePlace } from '../../documents/picture-places'
 import type { WordMarks } from '../../documents/word-marks'
 import { mainFilePreview } from '../main-document/preview'
@@ -75,6 +77,7 @@ const drafting = (path: string): string[] => [
   '· 一级标题行以「# 」开头，二级「## 」，三级「### 」…（最多六级）；',
   '· 需要加粗的词句用 **词句** 包起来；',
   '· 正文按普通段落逐行书写，段落之间空一行；',
+  `· ${HOW_TO_PLACE}；`,
   '· 表格用 Markdown 管道表（形如 | 列1 | 列2 |，第二行写 | --- | --- |）；',
   `· 文档中每个需要插图的位置，【单独占一行】写：${picturePlace()}<该处图片说明，如“深基坑分层开挖示意图”>（说明要具体，供后续图片步骤据此检索匹配图片）。`,
   '内容较长时，可分多次写入同一草稿文件（第一次用 save_file，之后用 save_file 的 append=true 追加），' +

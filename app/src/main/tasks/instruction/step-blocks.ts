@@ -1,5 +1,7 @@
 /** What a step is told about its place among the others, about its files, and about the user's machine. */
+
 import { beginMark, endMark, NAME_HERE } from '../../../shared/handed-in'
+import { HOW_TO_PLACE } from '../../documents/markup'
 import { CHANGES_HERE, passagesAsked, TEXT_HERE } from '../../documents/revision'
 import { workFolder } from '../../model-loop/work-folder'
 import type { StepPlan } from '../plans'
@@ -63,7 +65,7 @@ export const changesText = (names: readonly string[], sign: string): string =>
         beginMark(sign, NAME_HERE),
         TEXT_HERE,
         endMark(sign),
-        '可以是 .docx（正文写成 Markdown）、.md、.txt 或 .csv。几个文件各用一对标记。',
+        `可以是 .docx（正文写成 Markdown；${HOW_TO_PLACE}）、.md、.txt 或 .csv。几个文件各用一对标记。`,
         '用户没有要文件时，照常直接回答，不要写这两个标记。',
       ].join('\n')
     : [

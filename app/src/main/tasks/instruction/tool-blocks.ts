@@ -1,4 +1,5 @@
 /** What a step is told about its tools, and how to report what it has done with them. */
+import { HOW_TO_PLACE } from '../../documents/markup'
 import { HOW_TO_READ } from '../../model-loop/platform'
 import { hasTools, type StepTools } from '../bindings/step-tools'
 import type { Tools } from '../dependencies'
@@ -29,7 +30,7 @@ export function directToolsBlock(
   const lines: string[] = []
   if (files) {
     lines.push(
-      `save_file：参数为 path（保存路径；可以只写文件名如 "专项施工方案.md"，软件会自动放进输出目录，这是最不会写错的方式）、content（文本内容）与可选的 append（为 true 时接在已有内容之后），把文本保存为本地文件；存成 .docx 时，软件把文本当作 Markdown 排成真正的 Word 文档，.xlsx、.pdf、.pptx 则要用脚本生成。文件必须保存到如下输出目录内：${outDir}（软件允许写入的唯一位置；目录外路径会被工具拒绝，收到拒绝后改用目录内路径重试，不要反复用同一错误路径）。`,
+      `save_file：参数为 path（保存路径；可以只写文件名如 "专项施工方案.md"，软件会自动放进输出目录，这是最不会写错的方式）、content（文本内容）与可选的 append（为 true 时接在已有内容之后），把文本保存为本地文件；存成 .docx 时，软件把文本当作 Markdown 排成真正的 Word 文档（${HOW_TO_PLACE}），.xlsx、.pdf、.pptx 则要用脚本生成。文件必须保存到如下输出目录内：${outDir}（软件允许写入的唯一位置；目录外路径会被工具拒绝，收到拒绝后改用目录内路径重试，不要反复用同一错误路径）。`,
       `run_script：参数只有 script（本机已存在的脚本文件绝对路径，如 .py/.ps1，用于执行技能脚本生成 docx/ppt 或复制文件）、args（可选参数数组）、cwd（可选工作目录）。它【没有】名为 path / command / code 的参数；也【没有】名为 read_file / read / write_file 的工具。${HOW_TO_READ}。`,
     )
   }
