@@ -41,14 +41,10 @@ function partAt(schema: Schema, path: string): Schema | undefined {
   for (const name of path.split(/[.[\]]+/).flatMap(piece => piece.trim() || [])) {
     const { properties, items }: Schema = part
     const fields = fieldsOf(properties)
-    // An answer with a list in it may be taken for that list.
     const isItem = /^\d+$/.test(name)
-    const [list, ...others] = isItem
-      ? Object.values(fields)
-          .map(fieldsOf)
-          .filter(field => isRecord(field.items))
-      : []
-    const inner: unknown = isItem ? (items ?? (others.length === 0 && list?.items)) : fields[name]
+    // An answer with a list in it may be taken for that list.
+    const lists = Object.values(fields).flatMap(field => fieldsOf(field).items ?? [])
+    const inner: unknown = isItem ? (items ?? (lists.length === 1 && lists[0])) : fields[name]
     // Of what isn't described nobody knows.
     if (!isRecord(inner)) return !isItem && (isRecord(items) || Object.keys(fields).length > 0) ? undefined : {}
     part = inner

@@ -8,7 +8,8 @@
  * tells models about tools, and in `ai/` a model drafts and repairs them.
  *
  * What a tool declares of its parameters (`param-schema.ts`) is both what models are told and what the values of each
- * call are made to fit; a call that lacks something stops there (`required-values.ts`). An interface gets them as its
+ * call are made to fit; a call that lacks something stops there (`required-values.ts`), and so does one with a value that
+ * its service doesn't know (`allowed-values.ts`). An interface gets them as its
  * document says (`placed-request.ts`), or, where somebody has written the tool by hand, by placeholders and method
  * (`http-request.ts`). `running-calls.ts` knows the calls under way.
  *

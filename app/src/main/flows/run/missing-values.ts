@@ -24,8 +24,8 @@ export function copyOf(template: string | undefined, data: TemplateContext): unk
 }
 
 /**
- * Whether a condition compares the size of what no step has set this time: that is neither more nor less than anything.
- * Fails for a name that no step can give. Asking whether there is anything is always allowed.
+ * Whether a condition compares the size of what has no value this time: that is neither more nor less than anything, but
+ * for a cell that a table leaves blank. Fails for a name that no step can give. Asking whether there is anything is allowed.
  */
 export function comparesNothing(run: RunState, decider: BranchNode | LoopNode): boolean {
   const { cond } = decider
@@ -34,13 +34,22 @@ export function comparesNothing(run: RunState, decider: BranchNode | LoopNode): 
   const names = namesIn(needsRight(op) ? `${cond?.left}${cond?.right}` : cond?.left)
   const missing = names.filter(name => lookupPath(name, run.data) === undefined)
   const isField = (name: string) => !needsRight(op) && lookupPath(headOf(name), run.data) !== undefined
-  const mistake = missing.find(name => !isField(name) && maySet(run, name, decider) === false)
+  const isCell = (name: string) => headOf(name) === run.loop?.itemVar
+  const mistake = missing.find(name => {
+    const isGiven = isField(name) || maySet(run, name, decider)
+    // An amount that no row has is called otherwise there, and what is wrong with it would leave unseen.
+    return isGiven === false || (isGiven === undefined && isBySize(op) && isCell(name))
+  })
   if (mistake !== undefined) {
     throw new Error(
       `「${mistake}」没有值${whyMissing(run, mistake)}，所以两边都没有走。如果没有值也是正常的，请改用「为空」或「不为空」来判断`,
     )
   }
-  return isBySize(op) && missing.some(name => !isLeftOut(run, name))
+  const unknown = isBySize(op) ? missing.find(name => !isCell(name)) : undefined
+  if (unknown === undefined) return false
+  const note = `「${unknown}」没有值，所以「${decider.label}」按不成立处理`
+  if (!run.notes.includes(note)) run.notes.push(note)
+  return true
 }
 
 /** Its step has run, and what it answered lacks the field. Such a field is blank, as the cell of a table. */
@@ -59,11 +68,8 @@ function maySet(run: RunState, name: string, reader: FlowNode): boolean | undefi
   const head = headOf(name)
   const rest = name.slice(head.length)
   if (head === 'last' && data.last !== undefined) {
-    return resultMayHave(
-      run,
-      flow.nodes.find(({ id }) => results.get(id) === data.last),
-      rest,
-    )
+    const giver = flow.nodes.find(({ id }) => results.get(id) === data.last)
+    return resultMayHave(run, giver, rest)
   }
   const loop = flow.nodes.find((node): node is LoopNode => node.kind === 'loop' && bodyOf(flow, node).includes(reader))
   if (loop && head === loop.itemVar) {
@@ -82,9 +88,9 @@ function maySet(run: RunState, name: string, reader: FlowNode): boolean | undefi
 function valueMayHave(run: RunState, giver: FlowNode, name: string, rest: string): boolean | undefined {
   switch (giver.kind) {
     case 'tool':
-      return resultMayHave(run, giver, `${giver.store.vars.find(stored => stored.name === name)?.path}.${rest}`)
+      return resultMayHave(run, giver, `${giver.store.vars.find(stored => stored.name === name)?.path ?? ''}.${rest}`)
     case 'vars': {
-      const { from, value = '', nodeId, path } = giver.set.findLast(item => item.name === name)!
+      const { from, value = '', nodeId, path = '' } = giver.set.findLast(item => item.name === name)!
       if (from === 'node') return resultMayHave(run, nodeOf(run.flow, nodeId), `${path}.${rest}`)
       const copied = wholeVar(value)
       return copied === undefined || headOf(copied) === name ? rest === '' : maySet(run, copied + rest, giver)

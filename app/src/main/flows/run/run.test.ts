@@ -331,7 +331,7 @@ test('a cell that a table leaves out is blank, and a column that no row has is m
 })
 
 /** What a service answers, and a flow that goes through its orders and then decides by what only the loop sets. */
-async function dayOf(answer: string) {
+async function dayOf(answer: string, [left, op, right] = ['{{item.memo}}', '==', '加急']) {
   const services = flowServices()
   const baseUrl = await serve((_request, response) => void response.end(answer))
   const http = { baseUrl, method: 'GET', path: '/orders' } as const
@@ -339,7 +339,7 @@ async function dayOf(answer: string) {
   const nodes = [
     toolNode('read', read.id, { store: { vars: [{ name: '订单', path: 'orders' }] } }),
     node('each', 'loop', { list: '{{订单}}', collect: '结果' }),
-    branchOn('urgent', '{{item.memo}}', '==', '加急'),
+    branchOn('urgent', left!, op, right),
     setting('boss', '通知', '{{item.id}}'),
     setting('clerk', '备注', '{{item.id}}'),
     branchOn('any', '{{通知}}'),
@@ -366,6 +366,10 @@ test('a list that can’t be made out stops the run, and a field that a service 
   }
   const { ok, vars } = await dayOf('{"orders":[{"id":1},{"id":2}]}')
   expect([ok, vars!.结果]).toEqual([true, [{ 备注: 1 }, { 备注: 2 }]])
+  // An amount under a name that no order has would let all of them pass.
+  expect((await dayOf('{"orders":[{"id":1},{"id":2}]}', ['{{item.total}}', '>', '1000'])).error).toContain(
+    '「item.total」没有值',
+  )
   const urgent = await dayOf('{"orders":[{"id":1,"memo":"加急"},{"id":2}]}')
   expect(urgent.vars!.结果).toEqual([{ 通知: 1 }, { 备注: 2 }])
 })

@@ -104,6 +104,8 @@ export const flowMessages: Phrases = [
   ],
   ['」没有值（步骤「', '" has no value (the result of "'],
   ['」的结果里没有 ', '" lacks: '],
+  ['」没有值，所以「', '" has no value, so "'],
+  ['」按不成立处理', '" counts as not met'],
   ['」没有值，前面没有哪一步给出它', '" has no value: no step before gives it one'],
   ['，所以两边都没有走', ', so neither way was taken'],
   [
