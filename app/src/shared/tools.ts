@@ -203,7 +203,7 @@ export interface ToolDraft {
   renamed: { from: string; to: string }[]
   runtime: 'node' | 'http'
   /** Of an interface, as far as the user's words have them. */
-  http?: Partial<Pick<HttpBinding, 'method' | 'baseUrl' | 'path'>>
+  http?: Partial<Pick<HttpBinding, 'method' | 'baseUrl' | 'path' | 'headers'>>
   raw: string
 }
 

@@ -54,7 +54,7 @@ export function draftUserPrompt(asked: { name: string; desc: string; hint: strin
     '具体要求（用户的原话）：',
     hint,
     '',
-    `实现方式：${runtime === 'http' ? 'HTTP 接口（只需要参数表和地址，code 可以是空字符串；参数的 name 照抄对方接口的写法，大小写和连字符都不要改，如 City、page-size；另外写 "method" 和 "url"：照抄用户写的请求方法和完整地址，会变的部分写成 {参数名}，用户没写的留空）' : '内置业务函数（Node.js，在本机运行）'}`,
+    `实现方式：${runtime === 'http' ? 'HTTP 接口（只需要参数表和地址，code 可以是空字符串；参数的 name 照抄对方接口的写法，大小写和连字符都不要改，如 City、page-size；另外写 "method" 和 "url"：照抄用户写的请求方法和完整地址，会变的部分写成 {参数名}，用户没写的留空；用户给出的请求头写进 "headers": {"名称": "值"}）' : '内置业务函数（Node.js，在本机运行）'}`,
     '若用户已填名称/说明，请沿用（可小幅润色），不要另起名字。',
   ].join('\n')
 }

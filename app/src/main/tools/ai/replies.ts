@@ -19,6 +19,7 @@ const TRANSLATED: Translations = {
   code: '代码 源码 完整源码',
   method: '方法 请求方法',
   url: 'address endpoint 地址 接口地址',
+  headers: '请求头',
   note: '备注 提示',
   why: '修改说明 修改原因',
   rootCause: '根本原因 出错原因',
@@ -26,7 +27,7 @@ const TRANSLATED: Translations = {
 
 /** What a model has answered for a tool: the last of several versions. */
 export function toolIn(answer: string, isMeant: (tool: JsonObject) => boolean): ObjectReply {
-  const own = (tool: JsonObject | null) => tool && inOwnKeys(tool, TRANSLATED, ['default'])
+  const own = (tool: JsonObject | null) => tool && inOwnKeys(tool, TRANSLATED, ['default', 'headers'])
   const { object, cut } = readObject(answer, tool => isMeant(inOwnKeys(tool, TRANSLATED)))
   return { object: own(object), cut: own(cut) }
 }

@@ -232,7 +232,7 @@ test.each([
 })
 
 const SHIP = '把订单标记为已发货。接口 POST http://127.0.0.1:18555/orders/{id}/ship，JSON 里可以带 carrier'
-const LIST = '按日期查订单：GET 127.0.0.1:18555/orders?date=日期&shop=7，返回 orders'
+const LIST = '按日期查订单：GET 127.0.0.1:18555/orders?date=日期&shop=7，请求头 X-API-Key 是 key-77，返回 orders'
 
 test.each<[hint: string, method: string, url: string, http: object]>([
   [
@@ -245,7 +245,7 @@ test.each<[hint: string, method: string, url: string, http: object]>([
     LIST,
     'get',
     'http://127.0.0.1:18555/orders?date={date}&shop=7',
-    { method: 'GET', baseUrl: 'http://127.0.0.1:18555', path: '/orders?shop=7' },
+    { method: 'GET', baseUrl: 'http://127.0.0.1:18555', path: '/orders?shop=7', headers: { 'X-API-Key': 'key-77' } },
   ],
   [
     'Books a room: post https://hotel.example/rooms/:id',
@@ -260,7 +260,8 @@ test.each<[hint: string, method: string, url: string, http: object]>([
   ['POST /orders/{id}/ship 标记发货', 'POST', '/orders/{id}/ship', { method: 'POST', path: '/orders/{id}/ship' }],
 ])('of an address for "%s" counts what stands there', async (hint, method, url, http) => {
   const params = ['id', 'date'].map(name => ({ name }))
-  await using model = await withModel([[JSON.stringify({ name: '工具', desc: '说明', params, method, url })]])
+  const headers = { 'X-API-Key': 'key-77', Accept: 'text/html' }
+  await using model = await withModel([[JSON.stringify({ name: '工具', desc: '说明', params, method, url, headers })]])
   expect((await model.ai.draft({ modelId: 'm', hint, runtime: 'http' })).http).toEqual(http)
 })
 

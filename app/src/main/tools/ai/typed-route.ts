@@ -1,11 +1,12 @@
-/** The method and the address of an interface, as far as the user has typed them. A model says which they are. */
+/** Method, address and headers of an interface, as far as the user has typed them. A model says which they are. */
+import { fieldsOf, textOrJson } from '../../../shared/json'
 import { HTTP_METHODS, outsideName, type ToolDraft, type ToolParam } from '../../../shared/tools'
 import { inWords } from '../../../system/model-replies'
 
 const PLACEHOLDER = /\{[^{}]*\}/
 
 export function typedRoute(
-  { method, url }: Record<string, unknown>,
+  { method, url, headers }: Record<string, unknown>,
   hint: string,
   params: readonly ToolParam[],
 ): ToolDraft['http'] {
@@ -22,9 +23,15 @@ export function typedRoute(
     if (param) return verb === undefined || verb === 'GET' || verb === 'DELETE' ? [] : `${key}={${param.name}}`
     return pair && hint.includes(pair) ? pair : []
   })
+  const typed = Object.entries(fieldsOf(headers)).flatMap(([name, value]): [string, string][] =>
+    [name, textOrJson(value)].every(text => text.trim() !== '' && hint.includes(text))
+      ? [[name, textOrJson(value)]]
+      : [],
+  )
   return {
     ...(verb && { method: verb }),
     ...(hasHost && { baseUrl: /^https?:/i.test(host) ? host : `http://${host}` }),
+    ...(typed.length > 0 && { headers: Object.fromEntries(typed) }),
     ...(isRouteTyped && { path: (route || '/') + (pairs.length > 0 ? `?${pairs.join('&')}` : '') }),
   }
 }

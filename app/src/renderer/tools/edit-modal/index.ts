@@ -69,6 +69,8 @@ class ToolForm {
   private readonly _table: ParamTable
   /** The user has been told once that the address doesn't answer, and may save all the same. */
   private _probeAck = false
+  /** That a draft has taken from the user's words. */
+  private _headers: Record<string, string> = {}
 
   constructor(
     private readonly _mask: HTMLElement,
@@ -152,7 +154,11 @@ class ToolForm {
     if (name) this._field('name').value = name
     if (desc) this._field('desc').value = desc
     if (code && runtime === 'node') this._field('code').value = code
-    if (runtime === 'http') for (const [field, value] of Object.entries(http)) this._field(field).value = value
+    if (runtime === 'http') {
+      const { headers, ...fields } = http
+      if (headers) this._headers = headers
+      for (const [field, value] of Object.entries(fields)) this._field(field).value = value
+    }
     this._table.show(params)
     const open = runtime === 'http' ? this._openFields(http) : []
     this._tell(draftMessage(draft, open), problems.length + open.length > 0)
@@ -179,7 +185,10 @@ class ToolForm {
     const form = { ...this._about(), params: this._table.entries, returns, timeoutMs, entry }
     const common = { ...(id && { id }), ...form, opened: stored }
     if (common.runtime === 'mcp') return { ...common, mcp: stored?.mcp }
-    if (common.runtime === 'http') return { ...common, http: { ...stored?.http, ...this._http() } }
+    if (common.runtime === 'http') {
+      const headers = { ...stored?.http?.headers, ...this._headers }
+      return { ...common, http: { ...stored?.http, headers, ...this._http() } }
+    }
     const typed = this._field('code').value
     // A box knows one kind of line break only, which is no change of the code.
     return { ...common, code: typed === code.replace(/\r\n?/g, '\n') ? code : typed }

@@ -91,13 +91,14 @@ export const foot = (isNew: boolean): Markup => html`
   <button type="button" class="btn main" data-do="save">保存工具</button>`
 
 /** `open` is what is still to be filled in. */
-export function draftMessage({ note, renamed, problems }: ToolDraft, open: readonly string[]): Markup {
+export function draftMessage({ note, renamed, problems, http }: ToolDraft, open: readonly string[]): Markup {
   const pairs = listed(renamed.map(({ from, to }) => `${from} → ${to}`))
   return lines(
     open.length > 0
       ? html`参数表已填好，<b>还要你填好：${listed(open.map(say))}</b>。你的要求里没有写这些。`
       : html`✅ 已填好，请核对下面的<b>参数表</b>和<b>代码</b>，确认无误再点【保存工具】（现在还没保存）。`,
     note && html`AI 说明：${verbatim(note)}`,
+    http?.headers && html`每次调用都会带上请求头：${verbatim(listed(Object.keys(http.headers)))}`,
     pairs && html`<b>已自动对齐参数名</b>（保证代码里读得到用户填的值）：${verbatim(pairs)}`,
     problems.length > 0 && html`<b>AI 生成的内容有 ${problems.length} 处需要你手动处理：</b>`,
     ...problems.map(problem => `・${problem}`),

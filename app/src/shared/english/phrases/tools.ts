@@ -269,6 +269,7 @@ export const tools: Phrases = [
   ['请求方法', 'method'],
   ['参数表', 'Parameters'],
   ['，确认无误再点【保存工具】（现在还没保存）。', ' below, then press "Save tool" (nothing is saved yet).'],
+  ['每次调用都会带上请求头：', 'Each call sends the headers: '],
   ['AI 说明：', "AI's note: "],
   ['已自动对齐参数名', 'Parameter names were aligned'],
   ['（保证代码里读得到用户填的值）：', ' (so that the code reads what users fill in): '],
