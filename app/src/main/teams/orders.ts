@@ -155,6 +155,9 @@ function beforeOrder(said: string): string {
   return last && !/[:：]/.test(part) && bidsToBegin(part) ? beforeOrder(text.slice(0, last.index).trim()) : said
 }
 
+/** Whether a text begins with a confirmation. What only ends with an order may be about something else. */
+export const confirmsFirst = (text: string): boolean => orderIn(text) !== undefined || CONFIRMED.test(text)
+
 /** What the user adds to a confirmation, before it or behind; nothing where the text is none. */
 export function confirmationIn(text: string): string | undefined {
   if (orderIn(text) === 'accept') return ''

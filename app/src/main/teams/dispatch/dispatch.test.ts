@@ -369,6 +369,21 @@ test.each([
   expect(chat()).toContain(sentence)
 })
 
+test('while a team waits, what ends with an order to begin is for it only if it says so', async () => {
+  const { send, cards, get, askedOf, answers, chat } = await group({ manager: splitOver('二', 'direct') })
+  send()
+  await cards(1)
+  answers.manager = splitOver('三', 'direct')
+  send('再出个周报，直接开始')
+  await cards(2)
+  expect(get().history).toHaveLength(2)
+  answers.again = ['go']
+  send('二：上限3万元，直接开始')
+  await cards(1)
+  expect(chat()).toContain('已确认「二」的方案')
+  expect(askedOf('manager')).toHaveLength(2)
+})
+
 test('a goal that wants one file ends with those of its teams, and one of them joins these by their paths', async () => {
   const parts = [...'一二'].map(name => ({ teamId: name, task: `做<b>${name}` }))
   const replies = [

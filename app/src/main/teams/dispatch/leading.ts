@@ -5,7 +5,7 @@ import { projectRootDir } from '../../tasks/files/output-folders'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
 import { managerPendingTeamConfirms } from '../managers/records'
-import { type Heard, isWholeGoal, mayAsk, resumes } from '../orders'
+import { confirmsFirst, type Heard, isWholeGoal, mayAsk, resumes } from '../orders'
 import { isFromAnother, projectOf, type Sender } from '../round'
 import { isElsewhere, sayToRound } from '../rounds/adjustment'
 import { withCaution } from '../rounds/typed-paths'
@@ -67,7 +67,8 @@ const answerSplit: Step = (context, groupId, heard) => {
 /** In the window, each team's card takes what the user has to say to it. */
 const answerTeams: Step = (context, groupId, heard) => {
   const waiting = managerPendingTeamConfirms(context, groupId)
-  const isAnswer = heard.sender !== undefined || heard.confirmation !== undefined
+  const isToThem = () => confirmsFirst(heard.said) || namedIn(heard.said, waiting).length > 0
+  const isAnswer = heard.sender !== undefined || (heard.confirmation !== undefined && isToThem())
   if (waiting.length === 0 || !isAnswer) return false
   const { hear, answer } = speakers(context, groupId, heard)
   hear()
