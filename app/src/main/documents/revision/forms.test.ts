@@ -71,6 +71,12 @@ test.each([
   ['room below the labels', ROTA, '姓名：赵强\n工号：A017\n班次：夜班', ROTA_FILLED],
   ['a new row where rows are free', ROTA, '姓名\t工号\t班次\n赵强\tA017\t夜班', ROTA_FILLED],
   ['boxes to tick', TICKS, '是否住院：是\n是否过敏\t否', TICKED],
+  [
+    'labels that have their room behind them',
+    ['姓名：|性别：男□ 女□', '电话：|职务：'],
+    '姓名：李敏\n性别：女\n职务：会计',
+    ['姓名：李敏|性别：男□ 女☑', '电话：|职务：会计'],
+  ],
   ['another value', FILLED, '联系电话：021-5555', FILLED.with(2, '联系电话|021-5555')],
   [
     'English',

@@ -8,7 +8,14 @@ import type { Line } from './lines'
 const LONGEST_LABEL = 60
 const BOX = /[□☐○]/
 const OPTION = /([□☐○])(\s*)([^□☐○☑☒■●]+)/g
+/** "男□ 女□" */
+const OPTION_BEFORE = /([^□☐○☑☒■●\s]+)(\s*)[□☐○]/g
 const lettersOf = (text: string): string => text.normalize('NFKC').replace(/[^\p{L}\p{N}]+/gu, '')
+/** Some have room in the cell itself: "姓名：", "性别：□ 男 □ 女". */
+const entryIn = (cell: string): [label: string, rest: string | undefined] => {
+  const [, label = '', rest] = /^([^：:]+[：:])(.*)$/s.exec(cell) ?? []
+  return label && isRoom(rest!) ? [label, rest] : [cell, undefined]
+}
 
 export class Form {
   private readonly _filled = new Map<number, readonly string[]>()
@@ -23,9 +30,12 @@ export class Form {
   ) {
     for (const own of _lines.keys()) {
       const cells = this._cellsOf(own)
-      const hasRoom = (_isAnew && cells.length === 2) || cells.some(isRoom) || this._hasRoomBelow(own)
+      const hasRoom =
+        (_isAnew && cells.length === 2) ||
+        cells.some(cell => isRoom(cell) || entryIn(cell)[1] !== undefined) ||
+        this._hasRoomBelow(own)
       if (cells.length < 2 || !hasRoom) continue
-      for (const label of new Set(this._labelsOf(own).map(lettersOf)))
+      for (const label of new Set(this._labelsOf(own).flatMap(cell => [cell, entryIn(cell)[0]].map(lettersOf))))
         if (label) this._rows.set(label, [...(this._rows.get(label) ?? []), own])
     }
   }
@@ -123,10 +133,11 @@ export class Form {
     const changed = new Set<number>()
     let at = -1
     for (const text of said) {
-      const label = labels.findIndex((cell, place) => place > at && lettersOf(cell) === lettersOf(text))
+      const isLabel = (cell: string) => [cell, entryIn(cell)[0]].some(each => lettersOf(each) === lettersOf(text))
+      const label = labels.findIndex((cell, place) => place > at && isLabel(cell))
       if (label >= 0 && lettersOf(text)) {
         // The same with other ticks.
-        if (BOX.test(labels[label]!) && text !== cells[label]) {
+        if (BOX.test(text) && text !== cells[label]) {
           cells[label] = text
           changed.add(own)
         }
@@ -134,10 +145,15 @@ export class Form {
         continue
       }
       if (at < 0) return undefined
+      const [name, rest] = entryIn(cells[at]!)
+      const inCell = rest === undefined || !this._isFree(own, at) ? undefined : withValue(rest, text)
       const next = cells.findIndex((_, place) => place > at && this._isFree(own, place))
       const oldValue = this._isAnew && cells.length === 2 ? text : undefined
       const written = next < 0 ? undefined : (withValue(cells[next]!, text) ?? oldValue)
-      if (written !== undefined) {
+      if (inCell !== undefined && (rest!.trim() || written === undefined)) {
+        cells[at] = name + inCell
+        changed.add(own)
+      } else if (written !== undefined) {
         cells[next] = written
         at = next
         changed.add(own)
@@ -164,9 +180,14 @@ const isRoom = (cell: string): boolean => withValue(cell, '') !== undefined || B
 function withValue(cell: string, value: string): string | undefined {
   if (BOX.test(cell)) {
     const isMeant = (option: string) => lettersOf(option) === lettersOf(value)
-    const ticked = cell.replace(OPTION, (all, _box, blanks: string, option: string) =>
-      isMeant(option) ? `☑${blanks}${option}` : all,
-    )
+    const isBefore = !BOX.test(cell.trim()[0]!)
+    const ticked = isBefore
+      ? cell.replace(OPTION_BEFORE, (all, option: string, blanks: string) =>
+          isMeant(option) ? `${option}${blanks}☑` : all,
+        )
+      : cell.replace(OPTION, (all, _box, blanks: string, option: string) =>
+          isMeant(option) ? `☑${blanks}${option}` : all,
+        )
     return ticked === cell ? undefined : ticked
   }
   // "年  月  日" and "（待填写）" are places for a value, too.
@@ -184,7 +205,7 @@ function partsOf(
   const row = cells ?? (isQuoted && text.includes('|') ? text.split('|') : undefined)
   if (row) return row.map(cell => cell.trim()).filter(Boolean)
   const said = text.replaceAll('**', '').trim()
-  const names = labels.map(label => label.replace(/[\s：:]+$/, '')).filter(label => lettersOf(label))
+  const names = labels.map(label => entryIn(label)[0].replace(/[\s：:]+$/, '')).filter(label => lettersOf(label))
   if (!names.some(name => said.startsWith(name))) return []
   const written = names.map(name => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|')
   // Only whoever quotes the label may leave out the colon.
@@ -199,11 +220,10 @@ function partsOf(
 
 /** Lines of a version that fill in a form, as the rows that they are then. */
 export function withRowsFilled(version: readonly NewLine[], lines: readonly Line[]): readonly NewLine[] {
-  const paragraphs = lines.filter(({ cells }) => !cells).map(({ text }) => text)
-  const labelOf = (text: string) => /^[^：:]*[：:]/.exec(text)?.[0]
+  const labelOf = (text: string) => /^[^：:]*[：:]/.exec(text)?.[0] ?? text
+  const paragraphs = new Set(lines.flatMap(({ text, cells }) => (cells ? [] : [text, labelOf(text)])))
   // A text may have the same label outside its table.
-  const isElsewhere = ({ text, cells }: Line) =>
-    !cells && paragraphs.some(own => own === text || (labelOf(text) && labelOf(own) === labelOf(text)))
+  const isElsewhere = ({ text, cells }: Line) => !cells && (paragraphs.has(text) || paragraphs.has(labelOf(text)))
   const fill = (form: Form) => version.map(line => (isElsewhere(line) ? undefined : form.fill(line)))
   const anew = new Form(lines, true)
   const places = fill(anew)

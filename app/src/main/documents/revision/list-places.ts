@@ -11,7 +11,7 @@ export type NewList = (like: ListPlace) => string
 
 const FIRST = /^\D*1\D*$/
 /** What has text below it. */
-const TITLE = /^第|、$/
+export const isTitle = (kind: string): boolean => /^第|、$/.test(kind)
 
 /** How a line is counted: "第#章" for "第五章", "•" for an item without a count, and nothing for most lines. */
 export const kindOf = (line: Line): string => numberOf(line).replace(/\d+/g, '#') || (line.number ? '•' : '')
@@ -61,7 +61,7 @@ export class ListPlaces {
     if (next < 0 || this._behind[next]!.depth < depth) return true
     const kind = kindOf(line)
     const isOneList =
-      TITLE.test(kind) || this._lines.slice(this._lines.indexOf(line)).every(other => kindOf(other) === kind)
+      isTitle(kind) || this._lines.slice(this._lines.indexOf(line)).every(other => kindOf(other) === kind)
     return next === 0 && isOneList
   }
 }

@@ -17,6 +17,8 @@ const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverr
 const paragraph = (text: string, id?: number, depth = 0) =>
   `<w:p><w:pPr>${id ? `<w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="${id}"/></w:numPr>` : ''}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
 
+/** As in files that programs write, whose lists count on from others. */
+const COUNTS_ON = level(0, 'decimal', '%1)').replace('<w:start w:val="1"/>', '<w:start w:val="5"/>')
 const CHINESE = level(0, 'chineseCounting', '%1、')
 const CONTRACTS = {
   'lists of their own': [
@@ -55,7 +57,7 @@ test.each(Object.entries(CONTRACTS))(
         paragraph('三、保密'),
         ...[paragraph('双方对资料保密。', 9), paragraph('保密期三年。', 9), paragraph('甲方：')],
       ].join(''),
-      { numbering: `<w:numbering>${lists}${list(9, 9)}${pattern(9, level(0, 'decimal', '%1)'))}</w:numbering>` },
+      { numbering: `<w:numbering>${lists}${list(9, 9)}${pattern(9, COUNTS_ON)}</w:numbering>` },
     )
     const written = ADDED.join('\n')
     const versions = [

@@ -5,7 +5,7 @@ import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table } from '../word-writer'
 import type { NewLine, Piece } from './body'
 import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from './lines'
-import { kindOf, ListPlaces, type NewList } from './list-places'
+import { isTitle, kindOf, ListPlaces, type NewList } from './list-places'
 import { paragraphFrom, textOf } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
 import { isNext } from './sections'
@@ -26,7 +26,7 @@ export function composedLines(
     .sort((one, other) => one.far - other.far)
     .map(({ piece }) => piece)
   const isInTable = behind?.lines[0]?.cells !== undefined
-  const said = lines.map(line => (line.source && !line.table ? asWritten(line) : line))
+  const said = withListsAnew(lines.map(line => (line.source && !line.table ? asWritten(line) : line)))
   const places = new ListPlaces(pieces, behind, said, newList)
   const parts: string[] = []
   for (let index = 0; index < said.length; index++) {
@@ -77,6 +77,29 @@ function asWritten(line: NewLine): NewLine {
   }
 }
 
+/**
+ * In files that programs write, the list of a chapter often counts on from the one before. An item is the first below its
+ * title, whatever Word shows there.
+ */
+function withListsAnew(lines: readonly NewLine[]): NewLine[] {
+  const before = new Map<string, number>()
+  let isBelowTitle = false
+  return lines.map(line => {
+    const kind = kindOf(line)
+    if (line.level > 0 || isTitle(kind)) {
+      before.clear()
+      isBelowTitle = true
+      return line
+    }
+    const label = labelOf(line)
+    const [count] = /\d+/.exec(label) ?? []
+    if (!line.source || !count || !/^\(?#[.)]$/.test(kind)) return line
+    if (!before.has(kind)) before.set(kind, isBelowTitle ? Number(count) - 1 : 0)
+    const own = String(Number(count) - before.get(kind)!)
+    return { ...line, text: label.replace(count, own) + line.text.slice(label.length) }
+  })
+}
+
 const runsIn = (source: string): string[] =>
   elementsIn(source)
     .flatMap(paragraph => elementsIn(paragraph.source.slice(...paragraph.inner)))
@@ -96,9 +119,9 @@ function likeFor(line: Line, near: readonly Piece[]): Piece | undefined {
   // Models begin with any level of heading.
   const isHeading = ({ lines: [other] }: Piece) => line.level > 0 && other!.level > 0
   // Whoever writes without marks still numbers a chapter like the others, if in other signs. A sentence heads none.
-  const isTitle = /^第|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
+  const headsText = /^第|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
   const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
-  const sameCount = isTitle ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
+  const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
   return (
     ofKind.find(sameLevel) ??
     sameCount ??
