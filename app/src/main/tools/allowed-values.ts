@@ -31,7 +31,8 @@ function allowedValue(param: ToolParam, value: unknown): unknown {
     throw new Error(`参数「${name}」${wanted}，收到的是「${said.slice(0, 100)}」。这次调用没有发出`)
   }
   if (isDate(param) && !/\d/.test(said)) refuse('要填日期（如 2026-12-31）')
-  if (!isChoice(param)) return value
+  // What the description gives as the usual value is one, too.
+  if (!isChoice(param) || said === textOrJson(param.default)) return value
   const isMeant = (option: string) => (type === 'number' ? Number(option) === Number(said) : option === said)
   const meant = options.find(isMeant) ?? options.find(option => option.toLowerCase() === said.toLowerCase())
   return meant === undefined ? refuse(`只能填「${options.join(' / ')}」`) : typeof value === 'string' ? meant : value

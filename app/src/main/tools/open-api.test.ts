@@ -436,6 +436,7 @@ test.each<[string, object, unknown, string]>([
   ['a state', STATES, 'pending', '?p=pending'],
   ['a state in other letters', STATES, ' Pending', '?p=pending'],
   ['no state', STATES, '', ''],
+  ['the usual state, which isn’t listed', { ...STATES, default: 'all' }, 'all', '?p=all'],
   ['a state in other words', STATES, '未发货', '参数「p」只能填「pending / shipped」，收到的是「未发货」'],
   ['a number', { type: 'integer', enum: [1, 2] }, '2', '?p=2'],
   ['another number', { type: 'integer', enum: [1, 2] }, 3, '只能填「1 / 2」'],

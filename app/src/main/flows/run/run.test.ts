@@ -106,6 +106,7 @@ test.each([
   [{ ok: true, total: 2, rows: ['甲', '乙'] }, ['甲', '乙']],
   [{ 行政: ['甲', '乙'], 销售: ['丙'] }, [['甲', '乙'], ['丙']]],
   [{ 行政: ['甲', '乙'] }, [['甲', '乙']]],
+  [{ code: 0, message: 'ok', data: null }, []],
   [{ 甲: { id: 1 }, 乙: { id: 2 } }, [{ id: 1 }, { id: 2 }]],
 ])('a loop over %j goes through %j', async (collection, items) => {
   const services = flowServices()

@@ -256,6 +256,12 @@ test.each<[hint: string, method: string, url: string, http: object]>([
       path: '/rooms/{id}',
     },
   ],
+  [
+    'Base https://api.example/v1, then PUT /rooms/{id}/state',
+    'PUT',
+    'http://api.example/v1/rooms/{id}/state',
+    { method: 'PUT', baseUrl: 'https://api.example', path: '/v1/rooms/{id}/state' },
+  ],
   ['查快递走到哪里了', 'POST', 'https://api.kuaidi.example/query', {}],
   ['POST /orders/{id}/ship 标记发货', 'POST', '/orders/{id}/ship', { method: 'POST', path: '/orders/{id}/ship' }],
 ])('of an address for "%s" counts what stands there', async (hint, method, url, http) => {

@@ -3,7 +3,8 @@ import { fieldsOf, textOrJson } from '../../../shared/json'
 import { HTTP_METHODS, outsideName, type ToolDraft, type ToolParam } from '../../../shared/tools'
 import { inWords } from '../../../system/model-replies'
 
-const PLACEHOLDER = /\{[^{}]*\}/
+/** Between the folders of a path, and at its placeholders: some write base and path apart. */
+const PIECES = /(?=\/)|\{[^{}]*\}/
 
 export function typedRoute(
   { method, url, headers }: Record<string, unknown>,
@@ -13,9 +14,10 @@ export function typedRoute(
   const isWord = (verb: string) => new RegExp(`(?<![a-z])${verb}(?![a-z])`, 'i').test(hint)
   const verb = HTTP_METHODS.find(known => known === inWords(method).toUpperCase() && isWord(known))
   const [, host = '', route = '', query = ''] = /^((?:https?:\/\/)?[^/?\s]*)([^?\s]*)\??(\S*)/i.exec(inWords(url)) ?? []
-  const hasHost = host !== '' && hint.includes(host.replace(/^https?:\/\//i, ''))
-  const isRouteTyped =
-    route.length > 1 ? route.split(PLACEHOLDER).every(piece => hint.includes(piece.replace(/\/$/, ''))) : hasHost
+  const bareHost = host.replace(/^https?:\/\//i, '')
+  const hasHost = bareHost !== '' && hint.includes(bareHost)
+  const scheme = ['https://', 'http://'].find(each => hint.includes(each + bareHost)) ?? 'http://'
+  const isRouteTyped = route.length > 1 ? route.split(PIECES).every(piece => hint.includes(piece)) : hasHost
   const pairs = query.split('&').flatMap(pair => {
     const [key = ''] = pair.split('=')
     const param = params.find(each => outsideName(each) === key)
@@ -30,7 +32,7 @@ export function typedRoute(
   )
   return {
     ...(verb && { method: verb }),
-    ...(hasHost && { baseUrl: /^https?:/i.test(host) ? host : `http://${host}` }),
+    ...(hasHost && { baseUrl: scheme + bareHost }),
     ...(typed.length > 0 && { headers: Object.fromEntries(typed) }),
     ...(isRouteTyped && { path: (route || '/') + (pairs.length > 0 ? `?${pairs.join('&')}` : '') }),
   }
