@@ -70,8 +70,8 @@ const USUAL: Record<string, Answer> = {
   again: ['很难说'],
   preReview: json({ ok: true }),
   plan: planOf('甲 乙 丙<甲乙'),
-  // The members' own texts are taken.
-  merge: json({ verdict: 'delivered', summary: '都写完了' }),
+  // Too short, so that the members' own texts are taken, and reviewed.
+  merge: json({ mergedDoc: '略', verdict: 'delivered', summary: '都写完了' }),
   review: json({ verdict: 'delivered', summary: '可以交' }),
 }
 

@@ -25,7 +25,7 @@ test('the pairs of two members go into the contract, and the second has read wha
     {
       甲: { makes: 'whole', deliverables: ['合同.docx'] },
       乙: { makes: 'whole', deliverables: ['合同.docx'] },
-      丙: { makes: 'apart', deliverables: ['修改说明.docx'] },
+      丙: { makes: 'apart', deliverables: ['修改说明'] },
     },
   )
   const later = CONTRACT[2]!.replace('六十', '九十')
@@ -48,6 +48,9 @@ test('the pairs of two members go into the contract, and the second has read wha
   }
   expect(team.askedOf('review')[0]!.text).toContain('交货改为九十日')
   expect(team.chat()).not.toMatch(PAIRS)
+  const messages = team.services().teams.history(team.id)
+  const final = messages.findLast(({ kind }) => kind === 'final')
+  expect(final?.meta?.files?.map(({ name }) => name)).toEqual(['合同.docx', '修改说明.docx'])
 })
 
 test('who goes over a colleague’s text changes it by pairs too, and all else stays as it was', async () => {

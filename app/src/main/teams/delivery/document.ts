@@ -5,11 +5,12 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
 import { freeFilePath } from '../../../system/free-names'
+import { statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { changeWordFile } from '../../documents/changed-document'
-import { isCsv } from '../../documents/file-kinds'
+import { isCsv, isDocx } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import { withBars } from '../../documents/markdown-table'
 import type { Changed } from '../../documents/revision'
@@ -84,6 +85,16 @@ export async function writeApart({ outDir, userText }: TeamRound, chapter: Chapt
   const text = markdownFor(path, chapter)
   await writeWholeFile(path, isAsWanted ? text : await renderDocxBuffer(text))
   return path
+}
+
+/** Whoever gets a Word file gets the texts that stand beside it in Word, too. */
+export async function besideWordFile(path: string, chapter: Chapter): Promise<Chapter> {
+  const { path: source = '' } = chapter
+  if (!isDocx(path) || !/\.(?:md|markdown|txt)$/i.test(source)) return chapter
+  const target = join(dirname(source), `${stemOf(source)}.docx`)
+  // After a kill it may be there already.
+  if (!(await statOf(target))) await writeWholeFile(target, await renderDocxBuffer(markdownFor(target, chapter)))
+  return { ...chapter, path: target }
 }
 
 /** Beside whatever has that name. */

@@ -18,7 +18,7 @@ import { type TeamRound, userWordsOf } from '../round'
 import { systemSays } from '../round-chat'
 import { changeDelivery, changesDocument } from './changed-delivery'
 import { type Beside, besideDocument, type DocumentNow, documentNow } from './chapters'
-import { copyTo, isTableAlone, type WrittenDocument, writeApart, writeDocument } from './document'
+import { besideWordFile, copyTo, isTableAlone, type WrittenDocument, writeApart, writeDocument } from './document'
 import { previousFile } from './earlier-version'
 import { fileOf, isNamedLike, uniqueFiles } from './file-names'
 import { besideSection, type FinalDelivery, failedVerdict, filesSection, type Verdict, withNotes } from './final-text'
@@ -78,14 +78,14 @@ async function deliveryOf(
     context.log(`最终交付文件未能写入: ${errorText(error)}`)
     return { verdict: failedVerdict(`最终交付文件未能写入：${errorText(error)}`), beside }
   })
-  const own = round.assignments.flatMap(({ artifacts }) => artifacts.map(({ path }) => path))
-  const files = uniqueFiles([document?.path, ...own, round._earlierFile].flatMap(path => (path ? fileOf(path) : [])))
-  const unlisted = round.assignments.reduce((sum, { unlistedFiles }) => sum + (unlistedFiles || 0), 0)
+  const filesAt = (...paths: (string | undefined)[]) => uniqueFiles(paths.flatMap(path => (path ? fileOf(path) : [])))
   const promised = round.assignments.flatMap(({ deliverables }) => deliverables)
   const { apart, others } = result.beside
-  const named = others.filter(({ name }) => isNamedLike(promised, name)).map(({ path }) => path)
-  const paths = [document?.path, ...apart.map(({ path }) => path), ...named]
-  const results = uniqueFiles(paths.flatMap(path => (path ? fileOf(path) : [])))
+  const named = others.filter(({ name }) => isNamedLike(promised, name))
+  const results = filesAt(document?.path, ...[...apart, ...named].map(({ path }) => path))
+  const own = round.assignments.flatMap(({ artifacts }) => artifacts)
+  const files = filesAt(...[...results, ...own].map(({ path }) => path), round._earlierFile)
+  const unlisted = round.assignments.reduce((sum, { unlistedFiles }) => sum + (unlistedFiles || 0), 0)
   const text = verdict.text + besideSection(result.beside) + filesSection(files, unlisted, round.outDir)
   return { ...verdict, verdict: verdict.text, finalFile: document?.path ?? null, files, results, text }
 }
@@ -99,7 +99,8 @@ async function changePrevious(
 ): Promise<Result> {
   const document = await changeDelivery(context, round, works, previous)
   const { isChanged, undone, taken, notes } = document
-  const left = { ...beside, others: others.filter(file => !taken.includes(file)) }
+  const rest = others.filter(file => !taken.includes(file))
+  const left = await besideDocumentAt(document.path, { ...beside, others: rest })
   if (isChanged) {
     const earlier = round._earlierFile
     return {
@@ -124,11 +125,16 @@ async function handOverFile(context: TeamContext, round: TeamRound, beside: Besi
   return { document: { path }, verdict, beside: left }
 }
 
+const besideDocumentAt = async (path: string, beside: Beside): Promise<Beside> => ({
+  ...beside,
+  apart: await Promise.all(beside.apart.map(chapter => besideWordFile(path, chapter))),
+})
+
 async function joinChapters(
   context: TeamContext,
   round: TeamRound,
   { chapters, isAdopted, undone }: DocumentNow,
-  beside: Beside,
+  given: Beside,
 ): Promise<Result> {
   if (isAdopted) {
     systemSays(
@@ -138,6 +144,7 @@ async function joinChapters(
     )
   }
   const document = await writeDocument(context, round, chapters)
+  const beside = await besideDocumentAt(document.path, given)
   return { document, verdict: await review(context, round, document, { beside, isAdopted, undone }), beside }
 }
 
@@ -158,11 +165,11 @@ async function writeMerged(
     const said = userWordsOf(round)
     const isWanted = ({ figures }: ChangedFigures) => figures.every(figure => said.includes(figure))
     const figures = changedFigures(texts, merged).filter(each => !isWanted(each))
-    return { document, verdict: verdictOn(document, figures), beside }
+    return { document, verdict: verdictOn(document, figures), beside: await besideDocumentAt(document.path, beside) }
   }
   if (!isMerged) {
     const document = await writeDocument(context, round, own)
-    return { document, verdict: verdictOn(document), beside }
+    return { document, verdict: verdictOn(document), beside: await besideDocumentAt(document.path, beside) }
   }
   if (lost.length > 0) {
     const names = lost.slice(0, MOST_NAMED).join('、')
