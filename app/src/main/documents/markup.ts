@@ -108,8 +108,9 @@ function tagsIn(lines: readonly string[], code: ReadonlySet<number>): Tag[] {
 const BLANK = '&(?:nbsp|ensp|emsp);'
 /** Of a paragraph's first line, which has its room from the style. A signature may have been pushed to the right with more. */
 const INDENT = new RegExp(`^\\s*(?:${BLANK}){1,8}(?!&|\\s*${BLANK})`, 'i')
-/** Breaks and blanks at a paragraph's end, or alone. */
-const REST = new RegExp(`(?:<br\\s*/?>|${BLANK}|\\s)+$`, 'i')
+const SPACE = `<br ?/?>|${BLANK}|\\s`
+/** Breaks and blanks at a paragraph's end, or alone. Looks only where a run of them begins. */
+const REST = new RegExp(`(?<!${SPACE})(?:${SPACE})+$`, 'i')
 
 function withoutSpace(text: string): string {
   if (!/[<&]/.test(text)) return text

@@ -22,7 +22,7 @@ test('the files of a task are those that its tools name, in either shape, or its
   ]
   const events = results.map(result => stepEvent('tool/result', result))
   const notes = [{ kind: 'worked-in-beside', path: file('合同.docx'), at: file('合同（已修改）.docx') }]
-  const task = { steps: [{ events, notes }], artifactsByRound: null } as unknown as LiveTask
+  const task = { steps: [{ events, notes }], artifactsByRound: null, projectDir: folder } as unknown as LiveTask
   const names = ['清单.md', '合同（已修改）.docx']
   expect(extractArtifacts(task)).toEqual(names.map(name => ({ name, path: join(folder, name) })))
 })
@@ -34,9 +34,12 @@ test('what people open comes first, and scripts of a step stand last, or in a fo
   const files = names.map(name => ({ name, path: join(folder, name) }))
   for (const { path } of files) writeFileSync(path, '')
   const listed = (teamId?: string) =>
-    extractArtifacts({ steps: [], artifactsByRound: { 1: files }, teamId } as unknown as LiveTask).map(
-      ({ name }) => name,
-    )
+    extractArtifacts({
+      steps: [],
+      artifactsByRound: { 1: files },
+      teamId,
+      projectDir: folder,
+    } as unknown as LiveTask).map(({ name }) => name)
   expect(listed()).toEqual(['报告.docx', '说明.md', '图.png', '报告.内容.md', 'gen.py', '汇总.xlsx'])
   expect(listed('t')).toContain('a.py')
 })

@@ -63,17 +63,22 @@ export function extractArtifacts(task: LiveTask): TaskDetail['artifacts'] {
   const files = namedFiles(task).filter(path => !isSilent(path) && isFile(path))
   const paths = [...new Map([...files, ...recorded].map(path => [pathKey(path), path])).values()]
   const documents = new Set(paths.filter(isDocx).map(stemOf))
-  const isMeans = (path: string) =>
-    isInWorkFolder(path) || isScript(path) || (!isDocx(path) && documents.has(stemOf(path)))
+  const isAside = (path: string) => isInWorkFolder(task.projectDir, path)
+  // A Word file's draft has its name.
+  const isMeans = (path: string) => isAside(path) || isScript(path) || (DRAFT.test(path) && documents.has(stemOf(path)))
   const rankOf = (path: string) => (isMeans(path) ? 2 : isResultFile(path) ? 0 : 1)
-  return paths
-    .filter(path => task.teamId || isResultFile(path) || !isInWorkFolder(path))
+  const forUser = paths.filter(path => task.teamId || isResultFile(path) || !isAside(path))
+  // A script may be all that was wanted.
+  return (forUser.length > 0 ? forUser : paths)
     .sort((one, other) => rankOf(one) - rankOf(other))
     .map(path => ({ path, name: basename(path) }))
 }
 
-/** A Word file's draft has its name. */
-const stemOf = (path: string): string => pathKey(path).replace(/(?:\.内容\d*)?\.\w+$/, '')
+const DRAFT = /(?:\.内容\d*)?\.(?:md|markdown|txt)$/i
+const stemOf = (path: string): string =>
+  pathKey(path)
+    .replace(DRAFT, '')
+    .replace(/\.docx$/i, '')
 
 /** Scripts list the same files again and again, and each question to the disk takes its time. */
 function namedFiles({ steps }: LiveTask): string[] {
