@@ -60,14 +60,15 @@ function schemaOf({ name, orig, type, desc, options = [] }: ToolParam, known: Sc
   const isAsItCame = type === 'string' || type === typeIn(known)
   if ((known.anyOf || known.oneOf) && isAsItCame) return { ...known, description }
   const details = normalizeType(known.type) === type ? known : {}
-  const choices = type === 'number' ? options.map(Number).filter(Number.isFinite) : options
+  // A yes or no has no other values, and those of a list stand in its items.
+  const choices = type === 'number' ? options.map(Number).filter(Number.isFinite) : type === 'string' ? options : []
   const { enum: _values, ...said } = details
   return {
-    ...(type === 'array' ? details : said),
+    ...said,
     type: details.type ?? type,
     ...(type === 'array' && { items: details.items ?? ANYTHING }),
     ...(type === 'object' && { properties: details.properties ?? {} }),
     description,
-    ...(choices.length > 0 && type !== 'array' && !isPart && { enum: choices }),
+    ...(choices.length > 0 && !isPart && { enum: choices }),
   }
 }
