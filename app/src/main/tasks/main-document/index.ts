@@ -15,6 +15,7 @@ import type { RunContext } from '../context'
 import type { LiveStep, LiveTask } from '../records'
 import { isCurrent, isOver, type Round } from '../round'
 import { addNotes, notesOf, noteText } from '../step-notes'
+import { sumUp } from '../totals'
 import { checkStep, toldOn } from './step-check'
 
 const STOPPED_AT_CHECK = '用户在主载体文件校验后选择停止'
@@ -50,7 +51,11 @@ export async function checkMainFileAfterStep(
   const original = isAlone && check.changed ? originalOf(round, check.path) : ''
   if (isAlone && !original) return kept.endLook()
   const stepFileCheck = original ? { ...check, original, tip: toldOn(step) } : check
-  // The wait may be long. Whatever ends the application meanwhile, the step is known to be done.
+  // The wait may be long. Whatever ends the application meanwhile, the step is known to be done, and so is a task of one.
+  if (isAlone) {
+    sumUp(task)
+    task._completedRound = round.number
+  }
   await saveNow(task)
   if (isOver(round)) return
   const decision = confirmations.wait(task.id, stepFileCheck)

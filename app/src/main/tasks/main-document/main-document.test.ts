@@ -13,6 +13,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { actingAs, documentTasks, LONG_TEXT, saves } from '../../../../test/support/document-tasks'
 import { callTools, type ModelRequest, type Reply } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
+import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 import type { StepFileCheck } from '../../../shared/tasks'
 import { fileFingerprint } from '../../../system/file-version'
@@ -228,7 +229,7 @@ test('what a single agent has changed is kept or taken back, and a question has 
     const pair = `【原文】六十日内交货。【改为】${days}日内交货。`
     return days ? `【交付${sign}：合同.docx】\n${pair}\n【完${sign}】` : '第二条是六十日。'
   }
-  const { run, start, nextCheck, seen, through } = await documentTasks({ 修订 })
+  const { run, start, nextCheck, seen, through, server, common } = await documentTasks({ 修订 })
   const path = writeDocx(join(scratchDir(), '合同.docx'), ['采购合同', '六十日内交货。', '总价4200元。'])
   const attachments = [{ name: '合同.docx', path }]
   const { checks } = await through({ mode: 'single', message: '几天内交货？', attachments })
@@ -237,6 +238,10 @@ test('what a single agent has changed is kept or taken back, and a question has 
   const task = start({ mode: 'single', message: '改成三十日', attachments })
   const { original = '' } = await nextCheck(task.id)
   expect([paragraphsOf(path)[1], paragraphsOf(original)[1]]).toEqual(['三十日内交货。', '六十日内交货。'])
+  // Nobody has to answer before the application ends.
+  run.flushSave()
+  const stored = taskRunner({ ...server, common }).run.getTask(task.id)
+  expect([stored.status, stored.finalText]).toEqual(['done', task.steps[0]!.output])
   run.confirmStep(task.id, 'stop')
   expect((await seen(task.id, 'taskEnd')).taskEnd).toEqual({ status: 'stopped', error: '已按你的要求撤回本次改动' })
   expect(paragraphsOf(path)[1]).toBe('六十日内交货。')
