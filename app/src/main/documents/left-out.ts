@@ -45,16 +45,20 @@ function withDots(version: string, old: string): string {
     .join('\n')
 }
 
+/** Of what was to be changed, most may be meant to go. */
+const LESS =
+  /删|去掉|[去移]除|[拿砍]掉|不要了|不用了|取消|合并|[只仅](?:保留|留|要|剩)|remove|delete|\b(?:drop|cut)\b|merge|only keep|keep only/i
+
 /** Some write the changed part alone. */
 function isPart(version: string, old: string, wish: string): boolean {
   const share = shareOf(version, old)
-  const { isLess, isAnew, isOnly } = new Wish(wish, [])
   return (
     trimmedLines(version).length * 2 < trimmedLines(old).length &&
     share >= 0.5 &&
     // Whoever changes nothing else wants the other lines gone.
     share < 1 &&
-    !(isLess || isAnew || isOnly)
+    !LESS.test(wish) &&
+    !new Wish(wish, []).isOfWords
   )
 }
 

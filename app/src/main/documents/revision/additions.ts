@@ -55,12 +55,7 @@ function placeFor(both: Compared, wish: Wish, lines: readonly number[]): number 
   if (table && table.head === before && !hasAny(before + 1, table.end)) return table.end - 1
   const section = both.sections.find(({ head }) => head === before)
   // A heading that comes with a new text alone says where that belongs: behind what the section has already, unless that goes.
-  const hasOthers =
-    section &&
-    !(wish.isAll && wish.isShorter) &&
-    behind > before + 1 &&
-    behind >= section.end &&
-    !both.placeOf.has(before + 1)
+  const hasOthers = section && behind > before + 1 && behind >= section.end && !both.placeOf.has(before + 1)
   return hasOthers ? section.end - 1 : before
 }
 

@@ -11,7 +11,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeWordXml } from '../../../../test/support/word'
 import { renderDocxFromMd } from '../markdown-to-word'
 import { readWordText } from '../word-file'
-import { changedText } from '.'
+import { changedText, type Wanted } from '.'
 import { changedWordFile } from './word-file'
 
 const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`
@@ -89,8 +89,11 @@ const parts = {
 }
 
 type Lines = readonly string[]
+/** The version's author has said that what it lacks is to go. */
+const allOf = (words: string): Wanted => ({ words, isAll: true })
 interface Wish {
   wish: string
+  isLess?: true
   edit: (lines: Lines) => Lines
   /** What a model returns that writes the changed part only. */
   part: (changed: Lines) => Lines
@@ -113,9 +116,10 @@ const WISHES: Record<keyof typeof bodies, Wish[]> = {
   notice: [
     value('地点换成五楼报告厅', '三楼会议室', '五楼报告厅'),
     { wish: '再加一段，请大家静音', edit: behind('隐患排查', ['会议期间请将手机调至静音。']), part: only('静音') },
-    { wish: '无故缺席那句删了吧', edit: without('无故缺席'), part: all },
+    { wish: '无故缺席那句删了吧', isLess: true, edit: without('无故缺席'), part: all },
     {
       wish: '太长了，缩短一半',
+      isLess: true,
       edit: lines => [
         ...lines.slice(0, 2),
         '定于2026年3月5日上午9点在三楼会议室召开安全生产会议，请负责人携带隐患排查记录参加。',
@@ -129,6 +133,7 @@ const WISHES: Record<keyof typeof bodies, Wish[]> = {
     { wish: '合同里统一叫采购方', edit: swap('甲方', '采购方'), part: only('采购方') },
     {
       wish: '删除第五条',
+      isLess: true,
       edit: lines => without('第五条')(lines).map(line => line.replace('第六条', '第五条')),
       part: all,
     },
@@ -141,7 +146,7 @@ const WISHES: Record<keyof typeof bodies, Wish[]> = {
     value('平衡树改为不超过三十层', '二十层', '三十层'),
     value('链表查找改成16毫秒', '15毫秒', '16毫秒'),
     value('第一章写得准确些：存储和组织', '存储数据', '存储和组织数据'),
-    { wish: '第四章不要了', edit: lines => lines.slice(0, chapter(lines, '第四章')[0]), part: all },
+    { wish: '第四章不要了', isLess: true, edit: lines => lines.slice(0, chapter(lines, '第四章')[0]), part: all },
     {
       wish: '把第三章放到第二章前面',
       edit: lines => {
@@ -190,14 +195,14 @@ const elementsOf = (file: Uint8Array): string[] =>
 
 describe.each(Object.keys(bodies) as (keyof typeof bodies)[])('%s', kind => {
   const cases = WISHES[kind].flatMap(wish => Object.keys(HABITS).map(habit => ({ ...wish, habit })))
-  test.each(cases)('$wish: $habit', async ({ wish, edit, part, habit }) => {
+  test.each(cases)('$wish: $habit', async ({ wish, isLess, edit, part, habit }) => {
     const folder = scratchDir()
     const file = writeWordXml(join(folder, `${kind}.docx`), bodies[kind].join(''), parts)
     const old = await linesOf(file)
     const wanted = edit(old)
     const pieces: Uint8Array[] = []
     const version = { text: HABITS[habit]!(wanted, part(wanted)) }
-    for await (const piece of changedWordFile({ file, version, wish })) pieces.push(piece)
+    for await (const piece of changedWordFile({ file, version, wish: isLess ? allOf(wish) : wish })) pieces.push(piece)
     const out = join(folder, `${kind}-out.docx`)
     const bytes = Buffer.concat(pieces)
     writeFileSync(out, bytes)
@@ -235,7 +240,7 @@ test.each([
     text: `数据结构是计算机存储数据的方式，也是程序设计的基础。\n\n${left}图可以用邻接矩阵来表示。`,
   }
   const pieces: Uint8Array[] = []
-  for await (const piece of changedWordFile({ file, version, wish: '中间那部分删掉' })) pieces.push(piece)
+  for await (const piece of changedWordFile({ file, version, wish: allOf('中间那部分删掉') })) pieces.push(piece)
   const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
   expect(xml).toContain(before + (left ? '<w:tbl>' : '<w:p>'))
   expect(xml).not.toMatch(/毫秒|断电/)
@@ -330,7 +335,7 @@ test.each([
     ],
   ],
   ['CSV多一行', CSV, '加一个型号', 'KM-310,8800,定制\nKM-320,9900,停产', ['定制\r\n', '定制\r\nKM-320,9900,停产\r\n']],
-  ['CSV少一行', CSV, '删掉QW-200', CSV.replace('QW-200,5300,\r\n', ''), ['QW-200,5300,\r\n', '']],
+  ['CSV少一行', CSV, allOf('删掉QW-200'), CSV.replace('QW-200,5300,\r\n', ''), ['QW-200,5300,\r\n', '']],
   [
     'CSV在代码块里',
     CSV,
@@ -464,14 +469,6 @@ test.each([
   expect(changedText(MARKDOWN, version, wish)).toMatchObject({ content: MARKDOWN, changes: 0 })
 })
 
-test('a lazy version that is to lack one thing takes no other with it', () => {
-  const rules =
-    '制度\n\n一、到岗\n\n提前十分钟到岗。\n\n二、请假\n\n请假须提前一天。\n\n三、着装\n\n上班穿工作服。\n\n四、附则\n\n自发布之日起施行。\n'
-  const wanted = rules.replace('二、请假\n\n请假须提前一天。\n\n', '').replace('三、', '二、').replace('四、', '三、')
-  const changed = changedText(rules, wanted.replace('提前十分钟到岗。\n\n', ''), '第二条不要了')
-  expect(changed).toMatchObject({ content: wanted, kept: ['提前十分钟到岗。'] })
-})
-
 const CHAPTERS = [
   '## 第一章 登录\n\n输入用户名和密码。\n',
   '## 第二章 查询\n\n先选择日期范围。\n',
@@ -479,46 +476,29 @@ const CHAPTERS = [
   '## 第四章 权限\n\n管理员可以新增用户。\n',
   '## 第五章 附录\n\n常见问题见下。\n',
 ] as const
-const [LOGIN, QUERY, REPORTS, RIGHTS, APPENDIX] = CHAPTERS
+const [LOGIN, QUERY, REPORTS, RIGHTS] = CHAPTERS
 const REST = '……其余不变\n'
-const UNCHECKED = REPORTS.replace('\n导出前请核对数据。\n', '')
 const manual: readonly string[] = CHAPTERS
 const textOf = (chapters: readonly string[]) => chapters.join('\n')
 
+const WITHOUT_REPORTS = textOf(manual.toSpliced(2, 1))
 test.each([
-  ['a chapter, though the rest is said to stay', '删掉报表一章', [LOGIN, QUERY, REST, RIGHTS, APPENDIX], 2],
-  ['a chapter behind the last one that was written again', '删掉第三章', [LOGIN, QUERY, REST], 2],
-  ['no other chapter, which is to stay', '删掉第三章，第一章不要动', [REST, QUERY, RIGHTS, APPENDIX], 2],
-  ['no chapter for one of its sentences', '第三章删掉核对那句', [LOGIN, QUERY, REST, RIGHTS, APPENDIX], -1],
-  ['a sentence alone', '第三章删掉核对那句', [LOGIN, QUERY, UNCHECKED, RIGHTS, APPENDIX], UNCHECKED],
-  [
-    'no sentence that nobody has spoken of',
-    '核对数据那句不要了',
-    [LOGIN, QUERY.slice(0, 11), UNCHECKED, RIGHTS],
-    UNCHECKED,
-  ],
-] as const)('a version takes out %s', (_what, wish, version, gone) => {
-  const left = typeof gone === 'string' ? manual.with(2, gone) : manual.filter((_, at) => at !== gone)
-  expect(changedText(textOf(manual), textOf(version), wish).content).toBe(textOf(left))
+  ['查询改成先选月份，直接改，不要再写报表大纲让我审', WITHOUT_REPORTS.replace('日期范围', '月份'), '第三章 报表'],
+  ['删掉报表一章', WITHOUT_REPORTS, '第三章 报表'],
+  ['核对数据那句不要了', textOf(manual).replace('\n导出前请核对数据。\n', ''), '导出前请核对数据。'],
+  ['最后一章删掉', textOf(manual.slice(0, 4)), '第五章 附录'],
+  ['Cut the appendix', textOf(manual.slice(0, 4)), '第五章 附录'],
+])('no word of a wish takes out what a version lacks: %s', (wish, version, lacking) => {
+  const { content, kept } = changedText(textOf(manual), version, wish)
+  expect([content, kept[0]]).toEqual([
+    textOf(manual).replace('日期范围', wish.includes('月份') ? '月份' : '$&'),
+    lacking,
+  ])
+  expect(changedText(textOf(manual), version, allOf(wish)).content.trimEnd()).toBe(version.trimEnd())
 })
 
 const GUIDE =
   '# 值班手册\n\n## 第一章 巡视\n\n| 部位 | 周期 |\n| --- | --- |\n| 轴承 | 2小时 |\n\n## 第二章 应急\n\n1. 按下停机按钮。\n2. 切断电源。\n\n发现异常立即报告值班长。\n\n## 第三章 值班长\n\n值班长组织交接班。\n\n本手册自发布之日起施行。\n'
-
-/** Each version lacks a line that nobody has spoken of, too. */
-test.each([
-  ['a chapter, and no item that bears its number', '删除第一章', /## 第一章.*(?=## 第二章)/s, '1. 按下停机按钮。\n'],
-  [
-    'a sentence that is quoted, though it has the title of a chapter in it',
-    '把“发现异常立即报告值班长”那句删掉',
-    '发现异常立即报告值班长。\n\n',
-    '| 轴承 | 2小时 |\n',
-  ],
-  ['the last line', '“本手册自发布之日起施行”删掉', '本手册自发布之日起施行。\n', '2. 切断电源。\n'],
-])('of a lazy version only that is taken out which is to go: %s', (_what, wish, gone, lacking) => {
-  const wanted = GUIDE.replace(gone, '')
-  expect(changedText(GUIDE, wanted.replace(lacking, ''), wish).content.trimEnd()).toBe(wanted.trimEnd())
-})
 
 test('whoever writes the last part again may say below it that all others stay', () => {
   const part = '## 第三章 值班长\n\n值班长组织交接班并签字。\n\n本手册自发布之日起施行。\n\n其他内容保持不变。'
@@ -565,19 +545,6 @@ test('a version that only ends earlier may mean that, so that the end is told, a
   expect(changedText(RULES, version, { words: '最后一段不要了', isAll: true }).content).toBe(version)
 })
 
-test('where all that a shortened chapter lacks is to go, the rest of it goes, and no other chapter or signature', () => {
-  const [first, last] = [
-    '# 第一章 组成\n\n水箱和面板。\n\n滤网和手柄。\n\n# 第二章 使用\n\n',
-    '\n\n行政部\n\n2026年12月1日\n',
-  ]
-  const long = '向水箱加水，再按下萃取键。\n\n等待约四十秒预热。\n\n倒掉余水，擦净冲煮头。'
-  for (const short of ['加水后按萃取键。', '用完关闭设备。']) {
-    const wish = { words: '把第二章改短一点', isAll: true } as const
-    const changed = changedText(first + long + last, `# 第二章 使用\n\n${short}`, wish)
-    expect(changed).toMatchObject({ content: first + short + last, kept: ['行政部', '2026年12月1日'] })
-  }
-})
-
 test('what a lazy version lacks stays and is named; a clause about the rest is a clause', () => {
   const lazy = MARKDOWN.replace('4200', '4600').replace('1号泵房每周检修一次。\n\n', '')
   const changed = changedText(MARKDOWN, lazy, '单价改成4600，其他内容不要动')
@@ -620,7 +587,7 @@ test('two who have worked from the same text both get their changes in', () => {
 
   const added = OFFER.replace('4200 元。', '4200 元。\n\n含税。')
   const shorter = OFFER.replace('工期 540 天。\n\n', '')
-  const { content: both } = changedText(added, shorter, { words: '精简', before: OFFER })
+  const { content: both } = changedText(added, shorter, { words: '精简', before: OFFER, isAll: true })
   expect(both).toBe(shorter.replace('4200 元。', '4200 元。\n\n含税。'))
 })
 
@@ -679,7 +646,7 @@ test.each([
   [
     'the numbers behind an item that is gone, though the items before it were left out',
     TERMS,
-    '删除第5条',
+    allOf('删除第5条'),
     '4. 逾期交货须付违约金。\n5. 合同自签字起生效。',
     TERMS.replace(/5\. .*\n6/, '5'),
   ],
@@ -774,18 +741,20 @@ const MACHINE = [
   paragraph(run('每天清洗。')),
 ]
 
-/** The version has no pictures in it, as a text never has. */
+const [OUTSIDE, ...INSIDE] = ['一、外形', '水箱在背面，见图。', '手柄', '二、清洗', '每天清洗。']
+const gone = (...lines: string[]) => `【原文】${lines.join('\n')}【改为】（删除）`
+/** No text has a picture in it. */
 test.each([
-  ['精简一半', '一、外形\n\n二、清洗\n\n每天清洗。', 3, '一、外形二、清洗每天清洗。'],
-  ['只保留第一章', '一、外形\n\n水箱在背面，见图。\n\n手柄', 3, '一、外形水箱在背面，见图。手柄'],
-  ['删掉“外形”一章', '二、清洗\n\n每天清洗。', 0, '二、清洗每天清洗。'],
-  ['“水箱在背面”那段删掉', '一、外形\n\n手柄\n\n二、清洗\n\n每天清洗。', 2, '一、外形手柄二、清洗每天清洗。'],
-])('pictures go only where somebody wants them gone: %s', async (wish, text, pictures, left) => {
+  ['精简一半', gone(INSIDE[0]!), 3],
+  ['“水箱在背面”那段删掉', gone(INSIDE[0]!), 2],
+  ['外形改叫外观', '【原文】一、外形【改为】一、外观', 3],
+])('pictures go only with a paragraph that is taken out: %s', async (wish, text, pictures) => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), MACHINE.join(''), parts)
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version: { text }, wish })) pieces.push(piece)
   const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
-  expect([xml.split('<w:drawing>').length - 1, xml.replace(/<[^<>]*>/g, '').trim()]).toEqual([pictures, left])
+  expect(xml.split('<w:drawing>').length - 1).toBe(pictures)
+  expect(xml.includes(OUTSIDE!)).toBe(!text.includes('外观'))
 })
 
 const counted = (text: string) => clause(text).replace('<w:pPr>', '$&<w:pStyle w:val="H1"/>')
@@ -793,9 +762,9 @@ const COUNTED = ['1 概述', '设备巡检。', '2 功能', '支持扫码。', '
 
 /** Word puts mere counts before these headings: "4". */
 test.each([
-  ['删掉第4章', COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
-  ['删掉“4 附录”', COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
-  ['删掉第3章', COUNTED.toSpliced(4, 3, '3 附录'), COUNTED.toSpliced(4, 3, '3 附录')],
+  [allOf('删掉第4章'), COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
+  [allOf('删掉“4 附录”'), COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
+  [allOf('删掉第3章'), COUNTED.toSpliced(4, 3, '3 附录'), COUNTED.toSpliced(4, 3, '3 附录')],
   ['第2章里补充一句', ['可以离线使用。'], COUNTED.toSpliced(4, 0, '可以离线使用。')],
   ['加一章讲费用', ['# 5 费用', '每年五万元。'], [...COUNTED, '5 费用', '每年五万元。']],
   [

@@ -2,6 +2,7 @@
 import { matchLines } from './alignment'
 import { spokenOf } from './lines'
 import { planOf } from './plan'
+import { sectionsIn } from './sections'
 import { linesIn } from './text-body'
 import { Wish } from './wish'
 
@@ -12,11 +13,14 @@ export type Loss = 'nothing' | 'little' | 'more'
 export function lossIn(earlier: string, now: string, wish: string): Loss {
   if (hasAllLines(earlier, now)) return 'nothing'
   const [old, version] = [linesIn(withEnds(earlier)), linesIn(withEnds(now))]
-  const { reworded, removed } = planOf(old, version, new Wish(wish, old))
-  const found = new Set(matchLines(old.map(spokenOf), version.map(spokenOf)).values())
+  const wanted = new Wish(wish, old)
+  const { reworded } = planOf(old, version, wanted)
+  const spoken = old.map(spokenOf)
+  const meant = wanted.isOfWords ? new Set(old.keys()) : wanted.meantIn(spoken, sectionsIn(old, spoken))
+  const found = new Set(matchLines(spoken, version.map(spokenOf)).values())
   // Where only its ends are the same, it is another text, and none of its lines is another wording.
   if (found.size <= ENDS) return 'more'
-  return old.every((_line, at) => found.has(at) || reworded.has(at) || removed.has(at)) ? 'little' : 'more'
+  return old.every((_line, at) => found.has(at) || reworded.has(at) || meant.has(at)) ? 'little' : 'more'
 }
 
 /** Lines that both have: what is new before the first known line stands in the place of what stood there. */

@@ -25,7 +25,8 @@ export async function clearCopy(
 ): Promise<ClearCopy | null> {
   const { version, wish } = change
   const text = 'text' in version ? version.text : typeof version.file === 'string' ? await textOf(version.file) : ''
-  const isOpen = first.kept.length > 0 || first.isRetold || (first.unplaced.length > 0 && passagesIn(text).length === 0)
+  const isNew = first.unplaced.length > 0 && first.known === 0 && passagesIn(text).length === 0
+  const isOpen = first.kept.length > 0 || first.isRetold || isNew
   if (!isOpen || !text) return null
   const file = typeof change.file === 'string' ? change.file : path
   const said = await changesMeant(ask, basename(path), await textOf(file), text)
