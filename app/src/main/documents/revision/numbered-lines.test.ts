@@ -1,11 +1,11 @@
 /** What the number of a clause or an item says about the line that is meant. */
 import { expect, test } from 'vitest'
-import { changedText } from '.'
+import { changedText, type Wanted } from '.'
 
 const counted = (names: readonly string[]) => names.map((name, at) => `${at + 1}. ${name}`).join('\n')
 const ROTA = ['张师傅', '李师傅', '王师傅', '赵师傅', '钱师傅']
 
-test.each<[string, string, string, string[]]>([
+test.each<[string, Wanted, string, string[]]>([
   ['a name that stands elsewhere, too', '第4班换成张师傅', '4. 张师傅', ROTA.with(3, '张师傅')],
   ['one name for two items', '第4、5班都换成李师傅', '4. 李师傅\n5. 李师傅', ROTA.with(3, '李师傅').with(4, '李师傅')],
   [
@@ -14,7 +14,12 @@ test.each<[string, string, string, string[]]>([
     '1. 赵师傅\n4. 张师傅',
     ROTA.with(0, '赵师傅').with(3, '张师傅'),
   ],
-  ['the whole list without its first item', '张师傅不值班了，去掉', counted(ROTA.slice(1)), ROTA.slice(1)],
+  [
+    'the whole list without its first item',
+    { words: '张师傅不值班了，去掉', isAll: true },
+    counted(ROTA.slice(1)),
+    ROTA.slice(1),
+  ],
   [
     'a part of the list with one more',
     '王师傅后面加上孙师傅',

@@ -740,11 +740,12 @@ test('what a step saves for a Word file that its own script has just made gets i
   expect(readdirSync(projectDir).filter(name => name.endsWith('.md'))).toEqual([])
 })
 
-test('"只保留第八章" removes the rest', async () => {
+test('whoever wants one chapter left, and gets that, is asked nothing that its author can say', async () => {
   const whole = '# 第七章 安全\n\n旧的安全措施。\n\n# 第八章 进度\n\n工期六十天。\n'
   const replies: Reply[] = [
     callTools(['save_file', { path: 'a.md', content: '# 第八章 进度\n\n工期六十天。\n' }]),
     ['好'],
+    ['全文'],
   ]
   await using server = await startModelServer(({ index }) => replies[index]!)
   const file = join(scratchDir(), 'a.md')
