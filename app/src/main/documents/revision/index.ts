@@ -27,6 +27,7 @@ import { type Wanted, Wish, wordsOf } from './wish'
 export type { Changed } from './body'
 export {
   CHANGES_HERE,
+  type Passage,
   passageAsked,
   passagesAsked,
   passagesIn,

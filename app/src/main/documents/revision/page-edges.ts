@@ -51,7 +51,8 @@ export async function withPageEdges(
   const changed = (paragraph: string): string =>
     wanted.reduce((source, passage) => {
       const said = wordsIn(source)
-      const now = passage.old && said.replace(wordsOf(passage.old), () => wordsOf(passage.now))
+      const now =
+        passage.old && said.replace(wordsOf(passage.old), own => (passage.isMore ? own : '') + wordsOf(passage.now))
       const reworded = now && now !== said ? withWords(source, said, now) : undefined
       if (reworded !== undefined) placed.add(passage)
       return reworded ?? source

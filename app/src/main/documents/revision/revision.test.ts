@@ -894,6 +894,7 @@ test('whoever writes the next chapter and repeats the text doubles no picture, a
 
 test.each([
   ['quoted', '【原文】【页眉】编号：HT-118【改为】编号：HT-119【完】', 'HT-119', []],
+  ['quoted before more', '【原文】编号：HT-118【此后新增】（修订）【完】', 'HT-118（修订）', []],
   ['quoted, though it stands in the text too', '【原文】甲方：启明【改为】甲方：集团【完】', 'HT-118', ['甲方：集团']],
   ['behind a whole text', '甲方：启明\n\n乙方：恒达\n\n甲方：启明\n\n【页眉】编号：HT-119', 'HT-119', []],
   ['behind a whole text, as it was', '甲方：启明\n\n乙方：恒达\n\n甲方：启明\n\n【页眉】编号： HT-118', 'HT-118', []],

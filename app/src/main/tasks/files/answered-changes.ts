@@ -24,7 +24,14 @@ import { changeText, type Outcome } from '../../documents/changed-document'
 import { csvText, isForExcel } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { CHANGES_HERE, passageAsked, passagesIn, TEXT_HERE, withoutTalkBehind } from '../../documents/revision'
+import {
+  CHANGES_HERE,
+  type Passage,
+  passageAsked,
+  passagesIn,
+  TEXT_HERE,
+  withoutTalkBehind,
+} from '../../documents/revision'
 import type { Round } from '../round'
 import { notesOf, setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
@@ -103,15 +110,14 @@ function byFile(documents: readonly KnownDocument[], handedIn: readonly HandedIn
   return Array.from(groups, ([file, found]) => ({ file, text: lastMeant(found.map(({ text }) => text)) }))
 }
 
-/** Whoever thinks aloud writes a draft first: of two texts, or two changes of one passage, the last is meant. */
+/** Whoever thinks aloud writes a draft first: of two texts, or two texts' changes of one passage, the last is meant. */
 function lastMeant(texts: readonly string[]): string {
   const last = texts.at(-1)!
-  if (passagesIn(last).length === 0) return last
-  const passages = texts.flatMap(each => passagesIn(each))
-  // Several things may come behind one passage.
-  const meant = new Map(passages.map(passage => [passage.isMore ? passageAsked(passage) : passage.old, passage]))
-  if (texts.length === 1 && meant.size === passages.length) return last
-  return Array.from(meant.values(), passageAsked).join('\n')
+  if (texts.length === 1 || passagesIn(last).length === 0) return last
+  const all = texts.map(text => passagesIn(text))
+  const isOutdated = ({ old, now, isMore }: Passage, at: number) =>
+    all.slice(at + 1).some(later => later.some(other => other.old === old && (!isMore || other.now === now)))
+  return all.flatMap((passages, at) => passages.filter(each => !isOutdated(each, at)).map(passageAsked)).join('\n')
 }
 
 async function change(work: AnsweredWork, document: KnownDocument, text: string): Promise<StepNote[]> {
