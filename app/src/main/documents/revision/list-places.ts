@@ -4,7 +4,7 @@
  */
 import type { ListPlace } from '../word-file/blocks'
 import type { Piece } from './body'
-import { type Line, numberOf } from './lines'
+import { type Line, numberOf, shapeOf } from './lines'
 
 /** Makes a list that looks like another one and begins at 1. Answers its id. */
 export type NewList = (like: ListPlace) => string
@@ -13,8 +13,9 @@ const FIRST = /^\D*1\D*$/
 /** What has text below it. */
 export const isTitle = (kind: string): boolean => /^第|、$/.test(kind)
 
-/** How a line is counted: "第#章" for "第五章", "•" for an item without a count, and nothing for most lines. */
-export const kindOf = (line: Line): string => numberOf(line).replace(/\d+/g, '#') || (line.number ? '•' : '')
+/** How a line is counted: "第#章" for "第五章", "(a)" for "(c)", "•" for an item without a count, and nothing for most lines. */
+export const kindOf = (line: Line): string =>
+  numberOf(line).replace(/\d+/g, '#') || shapeOf(line.number ?? '') || (line.number ? '•' : '')
 
 export class ListPlaces {
   private readonly _before: (ListPlace | undefined)[]

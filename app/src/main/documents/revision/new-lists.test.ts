@@ -88,3 +88,47 @@ async function changed(file: string, version: { text: string } | { file: string 
   writeFileSync(out, Buffer.concat(pieces))
   return (await readWordText(out)).text.trim().split(/\n+/)
 }
+
+test('numbers that only Word’s own show to be such: "(c)", "iv." and "五.1"', async () => {
+  const levels = [
+    level(0, 'chineseCounting', '第%1条 '),
+    level(1, 'decimal', '%1.%2 '),
+    level(2, 'lowerLetter', '(%3) '),
+    level(3, 'lowerRoman', '%4. '),
+  ]
+  const lines: [string, number][] = [
+    ['保密', 0],
+    ['双方对资料保密。', 1],
+    ['合同；', 2],
+    ['图纸。', 2],
+    ['平面图', 3],
+    ['争议', 0],
+    ['协商解决。', 1],
+  ]
+  const file = writeWordXml(
+    join(scratchDir(), 'a.docx'),
+    lines.map(([text, depth]) => paragraph(text, 1, depth)).join(''),
+    {
+      numbering: `<w:numbering>${pattern(0, ...levels)}${list(1, 0)}</w:numbering>`,
+    },
+  )
+  const text = [
+    '【原文】(b) 图纸。【改为】(b) 图纸；',
+    '【原文】i. 平面图【此后新增】ii. 剖面图\n(c) 报价。',
+    '【原文】第二条 争议【改为】第三条 争议',
+    '【原文】二.1 协商解决。【改为】三.1 先协商解决。',
+    '【原文】(c) 报价。【此后新增】第二条 期限\n二.1 期限三年。',
+    '【完】',
+  ].join('\n')
+  expect(await changed(file, { text })).toEqual(
+    [
+      '第一条 保密',
+      '一.1 双方对资料保密。',
+      '(a) 合同；',
+      '(b) 图纸；',
+      'i. 平面图',
+      'ii. 剖面图',
+      '(c) 报价。',
+    ].concat(['第二条 期限', '二.1 期限三年。', '第三条 争议', '三.1 先协商解决。']),
+  )
+})
