@@ -42,6 +42,8 @@ test.each<[string, string, string, Rows]>([
   ],
   ['a column and a row more', '加一列单位，再加K3', markdown([...MORE, 'K3|38|dB|9:20']), [...MORE, 'K3|38|dB|9:20']],
   ['a column less, as it was asked', '把数值这一列删掉', markdown(LESS), LESS],
+  ['a column less, which is named by its place', '删掉中间那列', markdown(LESS), LESS],
+  ['a column less, by pairs', '数值不用报了', pairs(LESS), LESS],
   [
     'a column less, which nobody has asked for',
     'K2的时间改成9:15',

@@ -11,19 +11,22 @@ const lettersOf = (text = ''): string =>
     .replace(/[^\p{L}\p{N}]+/gu, '')
     .toLowerCase()
 
-/** Answers the version with its rows in the columns that the text has then. `tables` says in which one a line stands. */
+/**
+ * Answers the version with its rows in the columns that the text has then. `tables` says in which one a line stands. There
+ * is no `wish` where the version quotes what it changes.
+ */
 export function inColumns(
   lines: readonly Line[],
   tables: readonly unknown[],
   version: readonly NewLine[],
   plan: Plan,
-  wish: string,
+  wish: string | undefined,
 ): readonly NewLine[] {
   const written = [...version]
   for (const rows of rowsByTable(lines, tables)) {
     const said = rows.flatMap(own => {
       const { cells } = version[plan.reworded.get(own) ?? -1] ?? {}
-      return cells ? { own: lines[own]!.cells!, now: cells } : []
+      return cells ? { own: lines[own]!.cells!, now: withFreeCells(cells, lines[own]!) } : []
     })
     const added = rows.flatMap(own => plan.added.get(own) ?? []).filter(at => version[at]!.cells)
     const columns = columnsFor(lines, rows, said, wish)
@@ -49,13 +52,23 @@ export function inColumns(
     for (const own of rows) {
       const at = plan.reworded.get(own)
       if (plan.removed.has(own) || (at === undefined && isSame)) continue
-      const cells = cellsOf(version[at ?? -1]?.cells, lines[own]!.cells!)
+      const now = version[at ?? -1]?.cells
+      const cells = cellsOf(now && withFreeCells(now, lines[own]!), lines[own]!.cells!)
       const row = withCells({ text: '', level: 0 }, cells)
       plan.reworded.set(own, written.push(isSame ? row : { ...row, columns: layout }) - 1)
     }
     for (const at of added) written[at] = withCells(version[at]!, cellsOf(version[at]!.cells, []))
   }
   return written
+}
+
+/** Models leave out the empty places of merged cells. */
+function withFreeCells(now: readonly string[], { cells = [], starts }: Line): readonly string[] {
+  const filled = now.filter(text => text.trim())
+  const isShort = starts !== undefined && now.length === starts.length && now.length < cells.length
+  return isShort && filled.length === cells.filter(text => text.trim()).length
+    ? cells.map(text => (text.trim() ? filled.shift()! : text))
+    : now
 }
 
 /** It isn't what somebody has written any longer. */
@@ -87,7 +100,7 @@ function columnsFor(
   lines: readonly Line[],
   rows: readonly number[],
   said: readonly Row[],
-  wish: string,
+  wish: string | undefined,
 ): { old?: number; at?: number }[] | undefined {
   const [first] = said
   const head = lines[rows[0]!]!
@@ -96,22 +109,27 @@ function columnsFor(
   const isEven =
     rows.every(own => lines[own]!.cells!.length === count) &&
     said.every(({ now }) => now.length === width || now.length === count)
-  // Models leave out the empty places of merged cells.
-  const isMerged = rows.some(own => lines[own]!.starts !== undefined)
+  // Of merged cells only the empty places may be left out. A head without any tells which columns there are.
+  const isHead = first?.own === head.cells && !head.starts
+  const isMerged = !isHead && rows.some(own => lines[own]!.starts !== undefined)
   if (!first || !isMeant || !isEven || width === count || (isMerged && width < count)) return undefined
   const worth = (old: number, at: number) =>
     said.reduce((sum, { own, now }) => {
       const isSame = now.length === width && lettersOf(own[old]) === lettersOf(now[at])
       return sum + (isSame ? (lettersOf(own[old]) ? (own === head.cells ? 3 : 1) : 0.1) : 0)
     }, 0)
+  // Whoever quotes the head and gives it back without a column means that. A whole text may lack one by mistake.
+  const isGone = (name: string) =>
+    name !== '' &&
+    first.own === head.cells &&
+    (wish === undefined || lettersOf(wish).includes(name) || (width < count && /列(?!表)|\bcolumns?\b/i.test(wish)))
   const columns: { old?: number; at?: number }[] = []
   let [old, at] = [0, 0]
   for (const [nextOld, nextAt] of [...bestPairs(count, width, worth), [count, width] as const]) {
     // One between two others may have another name and other values.
     while (old < nextOld && at < nextAt) columns.push({ old: old++, at: at++ })
     while (old < nextOld) {
-      const name = lettersOf(head.cells![old])
-      if (!name || !lettersOf(wish).includes(name)) columns.push({ old })
+      if (!isGone(lettersOf(head.cells![old]))) columns.push({ old })
       old++
     }
     while (at < nextAt) columns.push({ at: at++ })

@@ -49,10 +49,10 @@ function changedBody(body: Body, written: readonly NewLine[], wish: Wanted): Cha
 }
 
 /** In tables, new lines go into free rows, and new columns come to all of them. */
-function changed(body: Body, version: readonly NewLine[], plan: Plan, wish: Wanted): Changed {
+function changed(body: Body, version: readonly NewLine[], plan: Plan, wish?: Wanted): Changed {
   const lines = linesOf(body)
   const tables = placesIn(body).map(({ piece }) => body.pieces[piece]!.table ?? body.pieces[piece]!.block)
-  const written = inColumns(lines, tables, version, plan, wordsOf(wish))
+  const written = inColumns(lines, tables, version, plan, wish && wordsOf(wish))
   fillFreeRows(lines, written, plan)
   return withChanges(body, written, plan)
 }
@@ -108,7 +108,7 @@ function bodyWithPassages(body: Body, passages: readonly Passage[], wish: Wanted
   const { plan, version } = planOfPassages(old, others, linesIn, wish)
   const written = [...version, ...form.rows()]
   for (const [at, { own }] of written.entries()) if (own !== undefined) plan.reworded.set(own, at)
-  return changed(body, written, plan, wish)
+  return changed(body, written, plan)
 }
 
 /** What stands there sign for sign, but for blanks, is the same line, even where it looks like Markdown: "# comment" is no heading in code. */
