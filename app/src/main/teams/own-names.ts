@@ -9,7 +9,7 @@ const OTHER_NAMES: Translations = {
   memberFirst: '成员先做 锁定契约 契约',
   changedAttachment: '修改的附件 要修改的附件',
   report: '报告 执行报告 任务执行报告',
-  assignments: '分工 任务分工 任务分配 任务列表 子任务 子任务列表 tasks subtasks',
+  assignments: '分工 任务分工 任务分配 任务列表 子任务 子任务列表 步骤 执行步骤 tasks subtasks',
   assignment: '单项任务',
   dispatches: '派发 派发列表 任务派发',
   memberId: '成员 成员id 成员ID 成员编号 负责人 执行人 主业务Agent member',

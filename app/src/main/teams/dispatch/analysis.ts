@@ -162,11 +162,12 @@ async function readAnalysis(
   }
 }
 
-/** By their numbers in the request, or by their names. */
+/** By their numbers in the request. What a part of the goal names is meant, too. */
 const withFiles = (dispatches: readonly JsonObject[], known: readonly KnownFile[]): JsonObject[] =>
   dispatches.map(item => {
-    const named = (said: string) => itemAtPlace(known, said) ?? known.find(({ name }) => said.includes(name))
-    return { ...item, files: textsIn([item.files ?? []].flat().map(inWords)).flatMap(said => named(said) ?? []) }
+    const numbered = textsIn(item.files).flatMap(said => itemAtPlace(known, said) ?? [])
+    const named = known.filter(({ name }) => inWords(item.task).includes(name))
+    return { ...item, files: [...new Set([...numbered, ...named])] }
   })
 
 function agreedTo(

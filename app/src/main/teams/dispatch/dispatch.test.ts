@@ -384,11 +384,14 @@ test('while a team waits, what ends with an order to begin is for it only if it 
   expect(askedOf('manager')).toHaveLength(2)
 })
 
-test('a goal that wants one file ends with those of its teams, and one of them joins these by their paths', async () => {
+test.each([
+  ['by its number', { task: '接上另一份', files: [1, 2] }],
+  ['by its name', { task: '接上「二-最终交付汇总.md」' }],
+])('a goal that wants one file ends with those of its teams, and one gets that of the other %s', async (_how, part) => {
   const parts = [...'一二'].map(name => ({ teamId: name, task: `做<b>${name}` }))
   const replies = [
     json({ mode: 'direct', dispatches: parts, oneFile: true }),
-    json({ mode: 'direct', dispatches: [{ teamId: '一', task: '接上另一份', basis: 'last', files: [1, 2] }] }),
+    json({ mode: 'direct', dispatches: [{ teamId: '一', basis: 'last', ...part }] }),
   ]
   const { send, endsAs, chat, teams, teamIds, askedOf, answers } = await group(
     {
