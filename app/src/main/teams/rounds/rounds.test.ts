@@ -9,10 +9,15 @@ import { changeTeam } from '../team-store'
 
 const GOAL = '写一份说明'
 
+/** What stands for a merge may be reviewed, which isn't the matter here. */
+const beforeReview = (asked: readonly Asked[]): string[] => asked.flatMap(({ who }) => (who === 'review' ? [] : who))
+
 test('a failed member’s dependants are skipped along the chain, and the rest run', async () => {
   const team = await teamAtWork({ plan: planOf('甲 乙<甲 丙<乙 丁'), 甲: REFUSES })
-  expect(await team.run(GOAL)).toMatchObject({ status: 'done', memberCount: 4, pmCalls: 3 })
-  expect(team.asked.map(({ who }) => who).sort()).toEqual(['merge', 'plan', 'review', '丁', '甲'])
+  const { pmCalls, ...row } = await team.run(GOAL)
+  expect(row).toMatchObject({ status: 'done', memberCount: 4 })
+  expect(pmCalls).toBe(2 + team.askedOf('review').length)
+  expect(beforeReview(team.asked).sort()).toEqual(['merge', 'plan', '丁', '甲'])
   expect(team.chat()).toMatch(
     /✘ 甲 第 1 步失败[\s\S]*执行失败：[\s\S]*@乙 的前置成员未成功完成[\s\S]*@丙 的前置成员未成功完成/,
   )
@@ -25,7 +30,7 @@ test('a failed member’s dependants are skipped along the chain, and the rest r
     done: true,
   })
   const roles = team.services().run.tasks.map(({ teamId, teamRole }) => teamId === team.id && teamRole)
-  expect(roles).toEqual(['pm', 'member', 'member', 'pm', 'pm'])
+  expect(roles.slice(0, 4)).toEqual(['pm', 'member', 'member', 'pm'])
 })
 
 test('a broken plan is asked for once more, not twice; a cycle is run all the same', async () => {
@@ -35,7 +40,8 @@ test('a broken plan is asked for once more, not twice; a cycle is run all the sa
   expect(await team.run(GOAL)).toMatchObject({ status: 'failed', pmCalls: 2, finalFile: null })
   expect(team.asked[1]!.text).toMatch(/【重要更正】[\s\S]*我想想/)
   expect(team.chat()).toContain('本轮编排失败：项目经理拆解结果无法解析为有效 JSON')
-  expect(await team.run(GOAL, { forceNew: true })).toMatchObject({ status: 'done', pmCalls: 4 })
+  const { status, pmCalls } = await team.run(GOAL, { forceNew: true })
+  expect([status, pmCalls]).toEqual(['done', 3 + team.askedOf('review').length])
   expect(team.chat()).toMatch(/1\. 甲 —— 🔗 串联（依赖：乙 的成果）[\s\S]*⚠️ 检测到依赖关系异常[\s\S]*完成 2 \/ 失败 0/)
 })
 
@@ -144,7 +150,7 @@ test.each(['plan', 'pmFirst', '甲?', '甲', 'contractReview', '乙', 'merge'])(
     await team.restart()
     await team.say('继续')
     expect(await team.ended(2)).toMatchObject({ status: 'done', userText: '另写一份说明' })
-    expect(team.asked.slice(before).map(({ who }) => who)).toEqual(['plan', '丁', 'merge', 'review'])
+    expect(beforeReview(team.asked.slice(before))).toEqual(['plan', '丁', 'merge'])
   },
 )
 
@@ -325,7 +331,7 @@ test('local commands and the recording gate hear the assignment and the user, no
   const lastToolResult = () =>
     team.requests.flatMap(({ body }) => body.messages).findLast(({ role }) => role === 'tool')?.content
   await team.run('跑转换脚本，再写说明')
-  expect(team.asked.map(({ who }) => who)).toEqual(['plan', '乙?', '乙', 'merge', 'review'])
+  expect(beforeReview(team.asked)).toEqual(['plan', '乙?', '乙', 'merge'])
   expect(team.chat()).toMatch(/成果汇报（本地直呼 · 0 token）[\s\S]*本地直呼 0-token 步骤 1 个/)
   expect(team.askedOf('乙')[0]!.text).toContain('【务必注意】')
   expect(lastToolResult()).toContain('本次任务没有要求录屏')

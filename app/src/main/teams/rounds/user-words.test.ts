@@ -110,8 +110,8 @@ test('a plan is confirmed by typing, an answer reaches plan and members, and no 
 })
 
 test.each([
-  ['goes to the members as it is', 'go', ['plan', 'again', '乙', '甲', 'merge', 'review']],
-  ['changes who does what', 'replan（换人）', ['plan', 'again', 'plan', '丙', 'merge', 'review']],
+  ['goes to the members as it is', 'go', ['plan', 'again', '乙', '甲', 'merge']],
+  ['changes who does what', 'replan（换人）', ['plan', 'again', 'plan', '丙', 'merge']],
   ['waits for something', 'wait', ['plan', 'again', 'plan']],
 ])('behind an answer, an order to begin is obeyed without a second wait: what %s', async (_what, word, expected) => {
   const plans = [planOf('甲 乙', { openQuestions: ['预算多少？'] }), planOf('丙', { openQuestions: ['几页？'] })]
@@ -124,8 +124,9 @@ test.each([
     return team.awaiting()
   }
   expect(await team.ended()).toMatchObject({ status: 'done', userText: expect.stringMatching(/上限3万元(\n|$)/) })
-  expect(team.asked.map(({ who }) => who).toSorted()).toEqual(expected.toSorted())
-  expect(team.askedOf(expected.at(-3)!)[0]!.text).toContain('上限3万元')
+  const asked = team.asked.map(({ who }) => who).filter(who => who !== 'review')
+  expect(asked.toSorted()).toEqual(expected.toSorted())
+  expect(team.askedOf(expected.at(-2)!)[0]!.text).toContain('上限3万元')
 })
 
 test('an order to begin in words that no table knows is found by whoever plans anew', async () => {
@@ -503,7 +504,7 @@ test('a goal in another project begins anew, and no model reads the first projec
   projects.create({ baseDir: team.folder, name: '另一位客户' })
   const before = team.asked.length
   const second = await team.run('改成答辩状')
-  expect(team.asked.slice(before).map(({ who }) => who)).toEqual(['plan', '甲', 'merge', 'review'])
+  expect(team.asked.slice(before, before + 3).map(({ who }) => who)).toEqual(['plan', '甲', 'merge'])
   expect(JSON.stringify(team.asked.slice(before).filter(({ who }) => who === 'plan'))).not.toContain('起诉')
   expect(second.finalFile).toContain(join(team.folder, '另一位客户'))
   expect(readFileSync(first.finalFile!, 'utf8')).toContain('三百万')
