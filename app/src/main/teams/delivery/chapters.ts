@@ -80,8 +80,9 @@ export async function documentNow(round: TeamRound, works: readonly Work[]): Pro
       const isMaterial =
         repeated.length === 0 || repeated.some(other => authorsFor(other).includes(source.assignment.memberId))
       const { lost } = kept.get(source)!
-      if (!repeated.includes(source) && isMaterial) material.push(...source.documents)
-      else if (!repeated.includes(source)) undone.push(missing(source))
+      const isRepeated = repeated.includes(source)
+      if (!isSource(source) || (!isRepeated && !isMaterial)) undone.push(missing(source))
+      else if (!isRepeated) material.push(...source.documents)
       else if (lost.length > 0) undone.push(missing(source, lost))
     }
     undone.push(...picturesMissing(whole, repeated))

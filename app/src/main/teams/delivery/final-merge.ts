@@ -165,11 +165,15 @@ async function writeMerged(
     const said = userWordsOf(round)
     const isWanted = ({ figures }: ChangedFigures) => figures.every(figure => said.includes(figure))
     const figures = changedFigures(texts, merged).filter(each => !isWanted(each))
-    return { document, verdict: verdictOn(document, figures), beside: await besideDocumentAt(document.path, beside) }
+    return {
+      document,
+      verdict: verdictOn(document, now.undone, figures),
+      beside: await besideDocumentAt(document.path, beside),
+    }
   }
   if (!isMerged) {
     const document = await writeDocument(context, round, own)
-    return { document, verdict: verdictOn(document), beside: await besideDocumentAt(document.path, beside) }
+    return { document, verdict: verdictOn(document, now.undone), beside: await besideDocumentAt(document.path, beside) }
   }
   if (lost.length > 0) {
     const names = lost.slice(0, MOST_NAMED).join('、')

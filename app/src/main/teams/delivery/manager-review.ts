@@ -80,7 +80,7 @@ export interface Merged {
   /** What it says holds for a merge, be it whole or not. Else it has judged the members' own texts. */
   isMerged: boolean
   /** `figures` are those that it has changed, though nobody has asked for that. */
-  verdictOn(document: WrittenDocument, figures?: readonly ChangedFigures[]): Verdict
+  verdictOn(document: WrittenDocument, undone: readonly string[], figures?: readonly ChangedFigures[]): Verdict
 }
 
 /** Fails when the call does. */
@@ -115,11 +115,11 @@ export async function askToMerge(
   return {
     text,
     isMerged,
-    verdictOn: (document, figures = []) =>
+    verdictOn: (document, undone, figures = []) =>
       reviewText({
         judgement,
         path: document.path,
-        unfinished: [...failedIn(context, round), ...lackingIn(document)],
+        unfinished: [...failedIn(context, round), ...undone, ...lackingIn(document)],
         figures,
       }),
   }

@@ -152,6 +152,13 @@ test.each<[what: string, plan: Answer, texts: string[], wanted: string, told: st
     '没有写进最终文档：甲.md',
   ],
   [
+    'one of two versions that were made side by side, and the user hears of the other',
+    planOf('甲 乙<甲 丙<甲', {}, { 乙: whole, 丙: whole }),
+    [TEXT, TEXT.replace('分时预约', '按时预约'), REVISED],
+    REVISED,
+    '乙 的成果没有写进最终文档，原稿在：',
+  ],
+  [
     'the chapters, where who was to put them together has written only half',
     planOf('甲 乙 丙<甲乙', {}, { 丙: whole }),
     [markdown('甲', 5), markdown('乙', 9), markdown('甲', 5) + markdown('乙', 3)],

@@ -61,6 +61,10 @@ export const roundEndings: MessageForms = {
       "{1}. Of {2}'s work, the final file lacks {3}. It is in {4}",
     ],
     [
+      '{n}. {name} 的这些改动没有找到位置：{names}',
+      '{1}. For these changes of {2}, no place was found in the document: {3}',
+    ],
+    [
       '⚠️ 合并稿的这些数字与成员原稿不同，请核对：',
       "⚠️ These figures differ from the members' own texts. Please check them:",
     ],
