@@ -205,7 +205,9 @@ function partsOf(
   const row = cells ?? (isQuoted && text.includes('|') ? text.split('|') : undefined)
   if (row) return row.map(cell => cell.trim()).filter(Boolean)
   const said = text.replaceAll('**', '').trim()
-  const names = labels.map(label => entryIn(label)[0].replace(/[\s：:]+$/, '')).filter(label => lettersOf(label))
+  const names = labels
+    .map(label => entryIn(label)[0].replace(/(?<![\s：:])[\s：:]+$/, ''))
+    .filter(label => lettersOf(label))
   if (!names.some(name => said.startsWith(name))) return []
   const written = names.map(name => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|')
   // Only whoever quotes the label may leave out the colon.

@@ -147,7 +147,7 @@ const BEFORE_LIST =
   /^<w:p\b[^<>]*><w:pPr\b[^<>]*>(?:<w:(?:pStyle|keepNext|keepLines|pageBreakBefore|framePr|widowControl)\b[^<>]*\/>)*/
 
 function withPlace(paragraph: string, { id, depth }: ListPlace): string {
-  const free = paragraph.replace(/<w:numPr>.*?<\/w:numPr>|<w:numPr\/>/s, '').replace('<w:pPr/>', '')
+  const free = paragraph.replace(/<w:numPr>(?:(?!<\/?w:numPr\b).)*<\/w:numPr>|<w:numPr\/>/s, '').replace('<w:pPr/>', '')
   const whole = childIn(free, 'w:pPr') ? free : free.replace(/^<w:p\b[^<>]*>/, '$&<w:pPr></w:pPr>')
   return whole.replace(
     BEFORE_LIST,

@@ -167,7 +167,7 @@ function beforeEnd(said: string, old: string): { text: string; isClosed: boolean
 function withoutTitle(now: string, old: string, isTitled: boolean): string {
   const said = now.trimEnd()
   const [text, title] = [said.slice(0, said.lastIndexOf('\n') + 1), said.slice(said.lastIndexOf('\n') + 1)]
-  return isTitled || (/\n\s*\n$/.test(text) && /[：:]$/.test(title) && !old.includes(title))
+  return isTitled || (/\n[^\S\n]*\n$/.test(text) && /[：:]$/.test(title) && !old.includes(title))
     ? text.trimEnd() || now
     : now
 }

@@ -93,7 +93,7 @@ export function additionTo(
   const isKnown = matchLines(quoted.map(spokenOf), now.map(spokenOf)).size > 0
   if (own.cells || isKnown || quoted.every(({ text }) => TO_FILL.test(text))) return undefined
   const kindOf = (text: string) => text.replace(/\d+/g, '0')
-  const countOf = (text: string) => Number(/\d+(?=\D*$)/.exec(text)?.[0])
+  const countOf = (text: string) => Number(text.match(/\d+/g)?.at(-1))
   if (before && number)
     return kindOf(before) !== kindOf(number) || countOf(number) > countOf(before) ? 'sure' : undefined
   return number || wish.isOnlyMore ? 'maybe' : undefined

@@ -131,7 +131,7 @@ const inserted = (text: string, at: number): Difference => ({ start: at, end: at
 
 /** The wider of the rooms around them stays, so that no paragraph runs into the next one. */
 function withoutLines(text: string, start: number, end: number): Difference {
-  const before = /(?:[ \t]*\n)*$/.exec(text.slice(0, start))![0].length
+  const before = start - text.slice(0, start).trimEnd().length
   const behind = /^(?:[ \t]*\n)*/.exec(text.slice(end))![0].length
   const isLast = end + behind === text.length
   return start > 0 && (isLast || behind > before)
@@ -170,13 +170,13 @@ function behindLine(text: string, now: string, end: number, head: string): Diffe
   return inserted(written + '\n'.repeat(Math.max(0, lacking)), at)
 }
 
-const isInCode = (text: string, at: number): boolean => (text.slice(0, at).match(/^\s*```/gm) ?? []).length % 2 > 0
+const isInCode = (text: string, at: number): boolean => (text.slice(0, at).match(/^[^\S\n]*```/gm) ?? []).length % 2 > 0
 
 /** Lines of a new text stand as far apart as those of the old one, unless it shows that itself. */
 const spaced = (text: string, now: string): string =>
-  /\n\s*\n|^\s*(?:```|\$\$)/m.test(now)
+  /\n[^\S\n]*\n|^[^\S\n]*(?:```|\$\$)/m.test(now)
     ? now
-    : now.replace(/([^\n]*)\n(?=([^\n]*))/g, (_all, one, other) => one + room(text, one, other))
+    : now.split('\n').reduce((said, line, at, lines) => said + room(text, lines[at - 1]!, line) + line)
 
 const kindOf = (line: string): string =>
   /^\s*\|/.test(line) ? '|' : MARKS.exec(line)![2] ? '-' : numberAt(line).number.replace(/\d+/g, '0')

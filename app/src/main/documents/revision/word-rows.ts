@@ -202,7 +202,9 @@ export function fittedTable(table: string): string {
       const width = sumOf(widths.slice(column, column + cell.width))
       column += cell.width
       const look = childIn(cell.source, 'w:tcPr')
-      const now = look.replace(/<w:tcW\b[^<>]*\bw:type="dxa"[^<>]*\/>/, `<w:tcW w:w="${width}" w:type="dxa"/>`)
+      const now = look.replace(/<w:tcW\b[^<>]*\/>/, own =>
+        own.includes('"dxa"') ? `<w:tcW w:w="${width}" w:type="dxa"/>` : own,
+      )
       row = row.replace(cell.source, () => cell.source.replace(look, () => now))
     }
     return row
