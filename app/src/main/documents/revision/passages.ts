@@ -116,7 +116,7 @@ interface Quotation extends Change {
 }
 
 /** Lines to write on are text, too. */
-const HAS_BLANKS = /^[^\S\n]*[_＿.…]{2,}[^\S\n]*$/m
+const HAS_BLANKS = /^[ \t\u3000]*[_＿.…]{2,}[ \t\u3000]*$/m
 const plainLines = (passage: string): NewLine[] => linesOf(passage).map(text => ({ text, level: 0 }))
 const startOf = ({ lines: [first], starts }: Place): number => first! + Math.max(0, starts?.[0] ?? 0) / LONGEST_LINE
 const LONGEST_LINE = 1e7

@@ -170,11 +170,11 @@ function behindLine(text: string, now: string, end: number, head: string): Diffe
   return inserted(written + '\n'.repeat(Math.max(0, lacking)), at)
 }
 
-const isInCode = (text: string, at: number): boolean => (text.slice(0, at).match(/^[^\S\n]*```/gm) ?? []).length % 2 > 0
+const isInCode = (text: string, at: number): boolean => (text.slice(0, at).match(/^[ \t]*```/gm) ?? []).length % 2 > 0
 
 /** Lines of a new text stand as far apart as those of the old one, unless it shows that itself. */
 const spaced = (text: string, now: string): string =>
-  /\n[^\S\n]*\n|^[^\S\n]*(?:```|\$\$)/m.test(now)
+  /\n[^\S\n]*\n|^[ \t]*(?:```|\$\$)/m.test(now)
     ? now
     : now.split('\n').reduce((said, line, at, lines) => said + room(text, lines[at - 1]!, line) + line)
 
