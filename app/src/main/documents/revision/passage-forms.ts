@@ -140,9 +140,16 @@ function askedPassages(answer: string): Passage[] {
     const now = withoutBlanks(isLast ? withoutTalk(text) : isClosed ? text : withoutTitle(text, old, isTitled))
     return passageOf(old, now).map(each => (label[0] === MORE ? { ...each, isMore: true } : each))
   })
-  return passages.map((passage, at) =>
+  const found = passages.map((passage, at) =>
     passage.isMore ? { ...passage, old: asItStands(passage.old, passages.slice(0, at)) } : passage,
   )
+  // Some take out a passage, and add behind it what comes in its place.
+  const isGone = ({ old }: Passage) => found.some(each => each.old === old && !each.now)
+  return found.flatMap((passage): Passage[] => {
+    if (!isGone(passage)) return [passage]
+    if (passage.isMore) return [{ old: passage.old, now: passage.now }]
+    return found.some(each => each.isMore && each.old === passage.old) ? [] : [passage]
+  })
 }
 
 /** Who adds something behind what another pair has changed or added may quote that. */

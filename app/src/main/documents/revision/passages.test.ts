@@ -16,6 +16,20 @@ const MANUAL = [INSTALL, PORTS, LISTS, SIGNATURES].join('\n')
 test.each([
   ['a section with its code', `【原文】${INSTALL}【改为】（删除）`, `${INSTALL}\n`, ''],
   ['lines to sign on', `【原文】${SIGNATURES}【改为】（删除）`, `\n${SIGNATURES}`, ''],
+  [
+    'lines to sign on, one by one',
+    SIGNATURES.split('\n\n')
+      .map(line => `【原文】${line.trim()}【改为】（删除）`)
+      .join('\n'),
+    `\n${SIGNATURES}`,
+    '',
+  ],
+  [
+    'what is taken out and followed by more',
+    '【原文】- 停止服务【改为】（删除）\n【原文】- 停止服务【此后新增】- 导出日志',
+    '停止服务',
+    '导出日志',
+  ],
   ['a line of signs alone', '【原文】____________________\n【改为】（删除）', '____________________\n\n', ''],
   ['a line of code', '【原文】$ npm install\n【改为】$ npm ci', 'npm install', 'npm ci'],
   ['more code', '【原文】$ npm install\n【此后新增】$ npm test', 'install\n', 'install\n$ npm test\n'],

@@ -50,8 +50,10 @@ export function withQuoted(
   const content = changed
     ? changed.content.replace(/[\u{f0000}-\u{ffffd}]/gu, mask => changes[mask.codePointAt(0)! - MASK]?.text ?? mask)
     : withDifferences(text, changes)
+  // Also where its last lines are gone.
+  const ended = content.trimEnd() + /\s*$/.exec(text)![0]
   return {
-    content: isWindows ? content.replaceAll('\n', '\r\n') : content,
+    content: isWindows ? ended.replaceAll('\n', '\r\n') : ended,
     changes:
       changes.filter(({ start, end, text: now }) => text.slice(start, end) !== now).length + (changed?.changes ?? 0),
     unplaced: changed?.unplaced ?? [],

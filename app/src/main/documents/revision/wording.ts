@@ -43,13 +43,22 @@ export const shifted = ({ start, end, text }: Difference, by: number): Differenc
   text,
 })
 
-/** Of several for the same words, the last counts. What only comes behind one place comes in its order, and once. */
+/**
+ * Of several for the same words, the last counts. What only comes behind one place comes in its order, and once.
+ * What two take out is gone together.
+ */
 export function withDifferences(text: string, changes: readonly Difference[]): string {
   const isOver = (one: Difference, other: Difference) =>
     (one.start < other.end && other.start < one.end) ||
     (one.start === other.start && one.end === other.end && (one.start < one.end || one.text === other.text))
-  return changes
-    .filter((change, index) => !changes.slice(index + 1).some(later => isOver(change, later)))
+  const gone: Difference[] = []
+  for (const change of changes.filter(each => !each.text).sort((one, other) => one.start - other.start)) {
+    const last = gone.at(-1)
+    if (last && change.start <= last.end) last.end = Math.max(last.end, change.end)
+    else gone.push({ ...change })
+  }
+  return [...gone, ...changes.filter(each => each.text)]
+    .filter((change, index, all) => !all.slice(index + 1).some(later => isOver(change, later)))
     .toReversed()
     .toSorted((one, other) => other.start - one.start)
     .reduce((changed, { start, end, text: now }) => changed.slice(0, start) + now + changed.slice(end), text)
