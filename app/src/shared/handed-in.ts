@@ -26,7 +26,7 @@ export interface HandedIn {
 }
 
 /** Models set marks in bold, write other brackets, or put a blank between. */
-const AROUND = '[ \\t*_`#>]*'
+const AROUND = '[ \\t*`#>]*'
 const markOf = (word: string, sign: string): string =>
   `${AROUND}[【\\[［]\\s*${word}\\s*${sign}(?!\\d)\\s*(?:[：:]\\s*([^】\\]］\\n]*))?[】\\]］]${AROUND}`
 
@@ -66,9 +66,10 @@ const [MARK, ARROW, PLUS] = ['\ue000', '\ue001', '\ue002']
 const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:][^【】[\]［］\n]*)?[】\]］]/g
 /** A passage as it stands in a document, and as it shall read or what comes behind it. It may hold such brackets itself. */
 const PAIR = /【原文】((?:(?!【原文】)[\s\S])*?)【(改为|此后新增)】/g
-const IN_BOLD = /(?<=^|\s)[*_`#>]+(?=\ue000)/g
-const MARKED_LINE = /(?<=^|\n)[ \t]*\ue000[ \t*_`]*(?:\n|(?=[^ \t*_`\n]))/g
-const MARKED_WORDS = /\ue000[ \t*_`]*(?=[^ \t*_`])/g
+/** Underscores may be a line to sign on. */
+const IN_BOLD = /(?<=^|\s)[*`#>]+(?=\ue000)/g
+const MARKED_LINE = /(?<=^|\n)[ \t]*\ue000[ \t*`]*(?:\n|(?=[^ \t*`\n]))/g
+const MARKED_WORDS = /\ue000[ \t*`]*(?=[^ \t*`])/g
 const ARROWED = /(?<![\s*])[\s*]*([\ue001\ue002])[\s*：:]*(?=[^\s*：:])/g
 const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$)/
 /** No passage that is quoted is as long. */
@@ -102,7 +103,7 @@ export class ShownText {
     const last = this._held.lastIndexOf('【')
     const rest = last >= 0 && BEGUN.test(this._held.slice(last)) ? this._held.slice(0, last) : this._held
     this._held = ''
-    return rest.replace(/(?<!\s)\s*[\ue000-\ue002][\s*_`]*/g, '')
+    return rest.replace(/(?<!\s)\s*[\ue000-\ue002][\s*`]*/g, '')
   }
 
   private _readable(text: string): string {
@@ -139,6 +140,6 @@ function beginOfMark(text: string, isMarked: boolean): number {
   const isBegun = BEGUN.test(tail) && !/[】\]］\n]/.test(tail)
   const [mark] = [text.search(/[\ue000-\ue002]/)].filter(at => at >= 0)
   let at = Math.min(isOpen ? passage : text.length, isBegun ? last : text.length, mark ?? text.length)
-  while (/[\s*_`#>]/.test(text[at - 1] ?? '')) at--
+  while (/[\s*`#>]/.test(text[at - 1] ?? '')) at--
   return at
 }
