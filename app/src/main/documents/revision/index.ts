@@ -3,6 +3,9 @@
  * pictures, shortens what nobody has spoken of, or gives back the changed part alone. So a new version is compared with
  * the document line by line, and only what differs is written into the document's own lines.
  *
+ * Pairs of passages need no comparison: what they quote is the place (`quoted-text.ts` for Markdown, `passages.ts` for
+ * lines), and only a quotation that isn't there so is looked for by its letters.
+ *
  * `lines.ts` says what two lines have in common, `alignment.ts` which belong together, and `compared.ts` holds both texts
  * side by side. `plan.ts` lists the steps that decide what stays, goes and comes. A body carries that out in its own form:
  * `word-body.ts`, `text-body.ts`, `csv-body.ts`. In tables, `forms.ts` finds the free cells that values belong in, and
