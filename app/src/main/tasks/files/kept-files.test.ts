@@ -208,7 +208,7 @@ test.each([
   ['no', /可能少了原有的内容/],
 ])('what somebody has taken back is not missed, if his model says so: %s', async (reply, told) => {
   const table = '\n| 项目 | 金额 |\n|---|---|\n| 场地 | 800 |\n'
-  await using server = await startModelServer(rounds(save(chapters(1, 2) + table), save(chapters(1, 2)), reply, reply))
+  await using server = await startModelServer(rounds(save(chapters(1, 2) + table), save(chapters(1, 2)), '全文', reply))
   const { finish } = taskRunner(server)
   const { id } = await finish({ message: '写报告，加一张表', skillIds: ['写作'] })
   const { finalText } = await finish({ message: 'Undo that table', skillIds: ['写作'], continueTaskId: id })
