@@ -71,7 +71,7 @@ const IN_BOLD = /(?<=^|\s)[*`#>]+(?=\ue000)/g
 const MARKED_LINE = /(?<=^|\n)[ \t]*\ue000[ \t*`]*(?:\n|(?=[^ \t*`\n]))/g
 const MARKED_WORDS = /\ue000[ \t*`]*(?=[^ \t*`])/g
 const ARROWED = /(?<![\s*])[\s*]*([\ue001\ue002])[\s*：:]*(?=[^\s*：:])/g
-const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$)/
+const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$|此(?:$|后(?:$|新(?:$|增$))))/
 /** No passage that is quoted is as long. */
 const LONGEST_PASSAGE = 4000
 
@@ -123,7 +123,7 @@ export class ShownText {
         MARK + passage.replace(/^[\s*：:]+/, '') + (label === '改为' ? ARROW : PLUS),
     )
     this.hasPairs ||= paired !== text
-    return this.hasPairs ? paired.replaceAll('【完】', MARK) : paired
+    return this.hasPairs ? paired.replaceAll('【完】', MARK).replaceAll('【此后新增】', PLUS) : paired
   }
 }
 

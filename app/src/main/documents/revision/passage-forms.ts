@@ -137,8 +137,12 @@ function askedPassages(answer: string): Passage[] {
     const old = withoutBlanks(pair.slice(0, label.index), /^[ \t]*\S/.test(said))
     const { text, isClosed } = beforeEnd(said, old)
     const isLast = at === pairs.length - 1
-    const now = withoutBlanks(isLast ? withoutTalk(text) : isClosed ? text : withoutTitle(text, old, isTitled))
-    return passageOf(old, now).map(each => (label[0] === MORE ? { ...each, isMore: true } : each))
+    const written = isLast ? withoutTalk(text) : isClosed ? text : withoutTitle(text, old, isTitled)
+    // Some say in one pair how a passage shall read, and what comes behind it.
+    return written.split(MORE).flatMap((each, place) => {
+      const isMore = label[0] === MORE || place > 0
+      return passageOf(old, withoutBlanks(each)).map(passage => (isMore ? { ...passage, isMore } : passage))
+    })
   })
   const found = passages.map((passage, at) =>
     passage.isMore ? { ...passage, old: asItStands(passage.old, passages.slice(0, at)) } : passage,

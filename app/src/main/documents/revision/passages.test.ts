@@ -47,6 +47,12 @@ test.each([
     '停止全部服务\n- 导出日志\n- 断网\n',
   ],
   [
+    'an item and what comes behind it, in one pair',
+    '【原文】- 停止服务【改为】- 停止全部服务；\n【此后新增】- 导出日志',
+    '停止服务\n',
+    '停止全部服务；\n- 导出日志\n',
+  ],
+  [
     'a row below its head',
     '【原文】| 角色 | 人员 |\n【此后新增】| 主管 | 李四 |',
     '--- |\n',
