@@ -155,7 +155,10 @@ export class ChangedLines {
       this._note(own, [{ start: end, end, text: continued(said, added.text) }])
     else {
       const before = lineBefore(this._lines, own, added)
-      this._behind.set(before, [...(this._behind.get(before) ?? []), ...wanted])
+      // Behind a line to sign on, with tabs in it, another one is no row.
+      const isRow = (line: NewLine) => line.cells && (cells || !text.includes('\t') || line.written?.includes('|'))
+      const lines = wanted.map(line => (isRow(line) ? line : { ...line, cells: undefined }))
+      this._behind.set(before, [...(this._behind.get(before) ?? []), ...lines])
     }
     return []
   }

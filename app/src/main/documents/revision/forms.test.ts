@@ -84,6 +84,12 @@ test.each([
     pairs(['Full name', 'Full name: Maria Lopez']),
     ['Full name|Maria Lopez', 'Date of birth|'],
   ],
+  [
+    'nothing, where a sum beside a free cell is another one',
+    ['期次|期限|金额', '第一期|2月|30000', '合计||30000'],
+    pairs(['第一期\t2月\t30000', '第一期\t2月\t40000'], ['合计\t\t30000', '合计\t\t40000']),
+    ['期次|期限|金额', '第一期|2月|40000', '合计||40000'],
+  ],
 ])('a form is filled in its cells by %s', async (_what, form, text, filled) => {
   const file = writeWordXml(
     join(scratchDir(), 'a.docx'),

@@ -64,7 +64,7 @@ export class Form {
       const labels = cells.map(lettersOf).filter(Boolean)
       return labels.length > 0 && labels.every(label => this._rows.has(label))
     }
-    if (quoted.length === 0 || !quoted.every(isLabel)) return false
+    if (quoted.length === 0 || !quoted.every(isLabel) || (!isMore && isReworded(quoted, now))) return false
     const [label, ...value] = wanted
     // Some write the value below its label.
     const isBelow = quoted.length === 1 && value.length > 0 && value.every(({ cells }) => !cells) && isLabel(label!)
@@ -166,6 +166,14 @@ export class Form {
     return rows.length > 0 ? rows : undefined
   }
 }
+
+/** Whether a row comes back in which a cell says something else: that isn't for a free one. */
+const isReworded = (quoted: readonly Line[], now: readonly Line[]): boolean =>
+  quoted.some(({ cells = [] }, at) => {
+    const written = now[at]?.cells ?? []
+    const isOther = (cell: string, said: string) => !said.includes(cell.trim()) && withValue(cell, said) === undefined
+    return cells.length === written.length && cells.some((cell, place) => isOther(cell, written[place]!))
+  })
 
 /** What may be one at the beginning of a line. */
 function labelsIn({ text, cells }: Pick<Line, 'text' | 'cells'>): string[] {

@@ -132,3 +132,14 @@ test('where more is wanted and a paragraph is replaced by another, that one stay
   const sure = changedText(text, answer, { words: '再补充一条访客的规定', isAll: true })
   expect(sure.content).toBe(text.replace('夜班每小时巡视一次。', '访客凭证件登记后进入。'))
 })
+
+test('behind a line to sign on stands another one, and no table', async () => {
+  const signed = (who: string) => `${who}：____________\t日期：________`
+  const line = signed('甲方').replace('\t', '</w:t><w:tab/><w:t>')
+  const file = writeWordXml(join(scratchDir(), '协议.docx'), `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`)
+  const text = `【原文】${signed('甲方')}【此后新增】${signed('见证人')}\n【完】`
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '加上见证人' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(paragraphsOf(file)).toEqual([signed('甲方'), signed('见证人')])
+})
