@@ -85,6 +85,12 @@ test.each([
     ['Full name|Maria Lopez', 'Date of birth|'],
   ],
   [
+    'a row below merged labels',
+    ['2×管路|2×皮肤', '2×|2×', '2×签名|2×'],
+    pairs(['管路\t\t皮肤\t\n\t\t\t', '管路\t\t皮肤\t\n导尿管1根\t\t完好\t']),
+    ['管路||皮肤|', '导尿管1根||完好|', '签名|||'],
+  ],
+  [
     'nothing, where a sum beside a free cell is another one',
     ['期次|期限|金额', '第一期|2月|30000', '合计||30000'],
     pairs(['第一期\t2月\t30000', '第一期\t2月\t40000'], ['合计\t\t30000', '合计\t\t40000']),

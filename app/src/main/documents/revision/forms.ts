@@ -260,7 +260,11 @@ export function fillFreeRows(lines: readonly Line[], version: readonly NewLine[]
   const fill = (first: number, wanted: readonly number[]) => {
     let free = first
     return wanted.filter(at => {
-      if (!isFree(free) || version[at]!.cells?.length !== lines[free]!.cells!.length) return true
+      const row = version[at]!
+      // Whoever writes a row leaves out the empty cells at its end.
+      const lacking = isFree(free) && row.cells ? lines[free]!.cells!.length - row.cells.length : -1
+      if (lacking < 0) return true
+      row.cells!.push(...Array(lacking).fill(''))
       reworded.set(free++, at)
       return false
     })
