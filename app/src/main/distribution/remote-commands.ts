@@ -3,6 +3,7 @@ import { translateRemarks } from '../../shared/english/forms'
 import { translateText } from '../../shared/english/texts'
 import type { StartTaskParams, TaskDetail, TaskEvent, TaskRecord } from '../../shared/tasks'
 import { errorText } from '../../system/util'
+import { withoutTags } from '../documents/markup'
 
 export interface RemoteRunner {
   readonly tasks: readonly TaskRecord[]
@@ -61,6 +62,8 @@ function startParams(data: Data): StartTaskParams {
   }
 }
 
+const saidIn = (answer = ''): string => withoutTags(translateRemarks(answer))
+
 interface RemoteTaskSummary
   extends Pick<
     TaskDetail,
@@ -79,7 +82,7 @@ const summaryOf = (task: TaskRecord & Partial<TaskDetail>): RemoteTaskSummary =>
   createdAt: task.createdAt,
   endedAt: task.endedAt,
   error: translateText(task.error ?? ''),
-  finalText: translateRemarks(task.finalText ?? '').slice(0, 600),
+  finalText: saidIn(task.finalText).slice(0, 600),
   artifactCount: (task.artifacts ?? []).length + (task.unlistedFiles ?? 0),
   artifacts: (task.artifacts ?? []).slice(0, 10).map(({ name, path }) => ({ name, path })),
 })
@@ -112,7 +115,7 @@ export function newsOf(run: RemoteRunner, event: TaskEvent): object | undefined 
     return {
       taskId,
       stepIndex,
-      stepEnd: { status, output: translateRemarks(output).slice(0, 400), error: translateText(error) },
+      stepEnd: { status, output: saidIn(output).slice(0, 400), error: translateText(error) },
     }
   }
   return event.taskStopping && { taskId, taskStopping: true }

@@ -47,7 +47,7 @@ test('the phone starts a task in each mode and hears its steps and its end, cut 
     { path: `${n}.txt`, content: '甲' },
   ])
   await using models = await startModelServer(({ body }) =>
-    body.tools && body.messages.length === 2 ? callTools(...files) : ['长'.repeat(1000)],
+    body.tools && body.messages.length === 2 ? callTools(...files) : [`<p align="left">${'长'.repeat(1000)}</p>`],
   )
   linked(`${cloud.address.replace('http', 'HTTP')}/relay//`, models.baseURL)
   await expect.poll(() => cloud.dataOf('client:hello')).toMatchObject([{ machine_id: 'machine', client_type: 'pc' }])

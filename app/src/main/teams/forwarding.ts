@@ -3,6 +3,7 @@ import { translateMessage, translatePhoneNotice } from '../../shared/english/for
 import { MANAGER_CHAT, type MessageKind, type TeamMessage } from '../../shared/teams'
 import { bilingual } from '../../system/user-language'
 import { errorText } from '../../system/util'
+import { withoutTags } from '../documents/markup'
 import type { TeamContext } from './context'
 import { findTeam } from './team-store'
 
@@ -34,7 +35,7 @@ function send(context: TeamContext, chatId: string, text: string): void {
       `【${group ? '管理群' : '群'}「${chat.name}」】`,
       `[${group ? 'Management group' : 'Team'} "${chat.name}"] `,
     )
-    context.deps.notify.post(chat.notify, place + text)
+    context.deps.notify.post(chat.notify, place + withoutTags(text))
   } catch (error) {
     context.log(`通知转发失败: ${errorText(error)}`)
   }

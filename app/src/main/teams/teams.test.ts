@@ -217,7 +217,7 @@ test('only key messages reach the robot, in order and whole, in pieces that it t
   say('我的', { from: { role: 'user' }, kind: 'task' })
   say('过程', { from: { role: 'member' }, kind: 'progress' })
   say('😀'.repeat(3000), { from: { role: 'pm', name: '老王' }, kind: 'plan' })
-  say('坏了', { kind: 'error' })
+  say('<p align="right">坏了</p>', { kind: 'error' })
   const texts = () => robot.received.map(({ text }) => text!.content)
   await expect.poll(() => texts().at(-1)).toBe('【群「<u>投标组」】系统：坏了')
   expect(texts().slice(0, -1).join('')).toBe(`【群「<u>投标组」】老王：${'😀'.repeat(3000)}`)

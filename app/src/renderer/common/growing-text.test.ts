@@ -253,3 +253,49 @@ test('texts that are rather data cost the page little more than others', async (
   }, texts)
   expect(costly).toEqual([])
 })
+
+const LETTER = [
+  '<p align="left">尊敬的家长：</p>\n\n春游定在周五。\n\n# <center>回执</center>\n\n',
+  '<div align="right">\n\n**三年级**\n\n2027年3月29日\n</div>\n以 `<p align="right">` 靠右，<b>粗</b>，<p> 与 a < b 照旧\n',
+  '```html\n<p align="right">代码</p>\n```\n<p align="right">周晓琳</p>\n<P style="text-align: center">甲<br>乙</P>\n完',
+].join('')
+const SHOWN_LETTER = [
+  '尊敬的家长：\n\n春游定在周五。\n\n# 回执\n\n',
+  '\n**三年级**\n\n2027年3月29日\n以 `<p align="right">` 靠右，<b>粗</b>，<p> 与 a < b 照旧\n',
+  '```html\n<p align="right">代码</p>\n```\n周晓琳\n甲<br>乙\n完',
+].join('')
+
+test('lines stand where their tags place them, and no tag is seen or copied, not even for a moment', async () => {
+  const page = await openBox()
+  const seen = await page.evaluate(letter => {
+    document.body.innerHTML = '<div id="box" class="said"></div>'
+    const box = document.querySelector<HTMLElement>('#box')!
+    const halves = new Set<string>()
+    for (let end = 0; end <= letter.length; end++) {
+      growing.showWriting(box, letter.slice(0, end))
+      const words = [...box.querySelectorAll('.text-block > :not(.set-code)')].map(({ textContent }) => textContent)
+      for (const [half] of words.join('').matchAll(/(?<![`，])<\/?(?:p|di|ce)[^>]*$/g)) halves.add(half)
+    }
+    const grown = box.textContent
+    const aside = [...box.querySelectorAll<HTMLElement>('.set-aside')].map(line => [
+      line.textContent,
+      line.dataset.side,
+    ])
+    // Also far from the view, where the rest is set later.
+    growing.showWriting(box, letter.repeat(40))
+    getSelection()!.selectAllChildren(box)
+    return { halves: [...halves], grown, aside, copied: getSelection()!.toString() }
+  }, LETTER)
+  expect(seen).toEqual({
+    halves: [],
+    grown: SHOWN_LETTER,
+    aside: [
+      ['# 回执', 'center'],
+      ['**三年级**', 'right'],
+      ['2027年3月29日', 'right'],
+      ['周晓琳', 'right'],
+      ['甲<br>乙', 'center'],
+    ],
+    copied: SHOWN_LETTER.repeat(40),
+  })
+})

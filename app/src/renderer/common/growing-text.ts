@@ -6,6 +6,7 @@
  * their plain text until they come near the view: dense Markdown takes an element for every ten characters.
  */
 import { elementOf, html, type Markup, setMarkup } from '../../drawing/html'
+import { mayPlace } from './placed-lines'
 import { redraw } from './redraw'
 import { type Open, openBehind, typeset } from './typesetting'
 
@@ -53,6 +54,9 @@ export const showWriting = (element: HTMLElement, text: string): void => grow(el
 
 /** A text that doesn't grow, set like a document. */
 export const writing = (text: string): Markup => html`${blocksOf(text, [], typeset).map(blockOf)}`
+
+/** Its words as the page shows them, to be copied. */
+export const wordsOfWriting = (text: string): string => elementOf(html`<div>${writing(text)}</div>`).textContent
 
 const blockOf = ({ text, before, markup, isSet, waiting }: NewBlock): Markup =>
   html`<span class="text-block ${isSet && 'set-block'} ${MARKS.test(text) && 'marks-only'}" data-fences="${waiting ? JSON.stringify(before) : ''}">${markup}</span>`
@@ -162,7 +166,8 @@ function blocksOf(text: string, open: Open, setting: Setting): NewBlock[] {
   } while (start < text.length)
   return texts.map((piece, index) => {
     const before = open
-    if (isSet && index >= READ_FIRST && index < texts.length - READ_FIRST) {
+    // What is copied from afar holds no tags either.
+    if (isSet && index >= READ_FIRST && index < texts.length - READ_FIRST && !mayPlace(piece)) {
       open = openBehind(piece, before)
       return { text: piece, before, markup: html`${piece}`, isSet, waiting: true }
     }

@@ -1,11 +1,13 @@
 /**
  * Sets what a model has written like a document, as its Markdown signs tell: headings, bold words, lists, quotes, code
- * and tables. No character is added, left out or moved, so the text is found, selected and copied as it was written.
+ * and tables. No character is added, left out or moved, so the text is found, selected and copied as it was written. Only
+ * the tags that place a line are left out.
  *
  * `typesetting.css` gives the looks. Everything is inline there, down to the cells of a table: what a browser copies gets
  * line breaks between blocks and tabs between cells.
  */
 import { html, type Markup } from '../../drawing/html'
+import { mayPlace, type Placing, placedLine } from './placed-lines'
 
 interface Fence {
   signs: number
@@ -19,10 +21,11 @@ interface Table {
   columns: string
 }
 
-/** What a text leaves open behind itself: fences, the innermost last, and then a table. */
-export type Open = readonly (Fence | Table)[]
+/** What a text leaves open behind itself: fences, the innermost last, tags that place the next lines, and then a table. */
+export type Open = readonly (Fence | Placing | Table)[]
 
 const fencesIn = (open: Open): Fence[] => open.filter(each => 'signs' in each)
+const placingsIn = (open: Open): Placing[] => open.filter(each => 'side' in each)
 const columnsIn = (open: Open): string | undefined => open.find(each => 'columns' in each)?.columns
 
 interface Line {
@@ -33,6 +36,7 @@ interface Line {
 
 export function typeset(text: string, before: Open = []): { markup: Markup; open: Open } {
   let fences = fencesIn(before)
+  let placings = placingsIn(before)
   /** Of the table that the text ends with. */
   let columns: string | undefined
   const parts = text.split(/(\r?\n)/)
@@ -59,18 +63,26 @@ export function typeset(text: string, before: Open = []): { markup: Markup; open
       place += 2 * (rows.length - 1)
       if (!parts.slice(place + 2, place + 4).join('')) columns = widths
     } else {
-      const special = specialLine(line)
-      if (special) add(html`${special}${line.end}`)
-      else ordinary.push(html`${wordsOf(line.text, line.end === '')}${line.end}`)
+      const placed = placedLine(line.text, placings, line.end === '')
+      placings = placed.placings
+      // Nothing but tags.
+      if (line.text.trim() && !placed.text.trim()) continue
+      const special = specialLine({ ...line, text: placed.text })
+      const words = special ?? wordsOf(placed.text, line.end === '')
+      const isAside = placed.text.trim() && placed.side && placed.side !== 'left'
+      if (isAside) add(html`<span class="set-aside" data-side="${placed.side}">${words}</span>${line.end}`)
+      else if (special) add(html`${special}${line.end}`)
+      else ordinary.push(html`${words}${line.end}`)
     }
   }
   add()
-  return { markup: html`${pieces}`, open: columns ? [...fences, { columns }] : fences }
+  return { markup: html`${pieces}`, open: [...fences, ...placings, ...(columns ? [{ columns }] : [])] }
 }
 
 /** What a text leaves open, which needn't be set for that unless it ends with a row. */
 export function openBehind(text: string, before: Open): Open {
   if (text.includes('|', text.lastIndexOf('\n', text.length - 2) + 1)) return typeset(text, before).open
+  if (placingsIn(before).length > 0 || mayPlace(text)) return typeset(text, before).open
   const fences = fencesIn(before)
   if (!/`{3}|~{3}/.test(text)) return fences
   return text.split(/\r?\n/).reduce((open, line) => behindFence(line, open) ?? open, fences)

@@ -1,6 +1,6 @@
 /** The process of the task on screen as plain text, in the interface language. */
 import type { TaskDetail, TaskStep } from '../../../shared/tasks'
-import { copyText, displayModelLabel, doerOf, fmtDate, say, state, toast } from '../../common'
+import { copyText, displayModelLabel, doerOf, fmtDate, say, state, toast, wordsOfWriting } from '../../common'
 import { eventText } from './event-line'
 import { eventsOf, modeText, strOf, tokenSentence } from './figures'
 
@@ -25,7 +25,7 @@ function stepLines(step: TaskStep, index: number): string[] {
     say(`【步骤 ${index + 1}｜`) + doerOf(strOf(step.agentName)) + say('】'),
     say('模型：') + displayModelLabel(strOf(step.modelLabel)),
     say('输入：') + strOf(step.input),
-    say('输出：') + strOf(step.output),
+    say('输出：') + wordsOfWriting(strOf(step.output)),
     ...(step.error ? [say('错误：') + step.error] : []),
     say(`过程事件（${events.length}）：`),
     ...events.map(event => eventText(event, say)).filter(line => line !== null),
