@@ -320,12 +320,13 @@ test('a flow and its skill ask for what only a tool names by the name that peopl
     { name: 'date', required: true, desc: '日期 YYYY-MM-DD' },
     { name: 'status', desc: '发货状态，不填就是全部', options: ['pending', 'shipped'] },
     { name: 'shop', desc: '门店' },
+    { name: 'phase', desc: '1 待发车，2 在途', options: ['1', '2'] },
   ])
   const asked = (param: string, inputName = param) => ({ param, from: 'input', inputName })
   const { id } = flows.save({
     name: '订单',
     nodes: [
-      toolNode('t', list.id, { inputs: [asked('date', '订单日期'), asked('status'), asked('shop')] }),
+      toolNode('t', list.id, { inputs: [asked('date', '订单日期'), asked('status'), asked('shop'), asked('phase')] }),
       setting('v', '标题', '{{shop}} 的订单'),
     ],
     edges: links('t>v'),
@@ -334,6 +335,7 @@ test('a flow and its skill ask for what only a tool names by the name that peopl
     { name: '订单日期', label: '订单日期', isOptional: false },
     { name: 'status', label: '发货状态', isOptional: true, limits: { options: ['pending', 'shipped'] } },
     { name: 'shop', label: 'shop', isOptional: false },
+    { name: 'phase', label: 'phase', isOptional: true },
   ])
   const { md } = await flows.exportSkill(id)
   expect(md).toContain('- 订单日期\n- 发货状态（可不填）\n- shop\n')

@@ -50,10 +50,11 @@ export function inputNames(flow: FlowGraph): string[] {
   return [...wanted]
 }
 
-/** The beginning of a parameter's description, as far as it is a name. */
-export const calledBy = ({ name, desc }: ToolParam): string => {
+/** The beginning of a parameter's description, as far as it is a name: some only list what may stand there. */
+export const calledBy = ({ name, desc, options = [] }: ToolParam): string => {
   const [beginning = ''] = desc.trim().split(/[，。；：:;,.（(\n]/)
-  return beginning && beginning.length <= 30 ? beginning.trim() : name
+  const isValue = options.some(option => beginning.startsWith(String(option)))
+  return beginning && beginning.length <= 30 && !isValue ? beginning.trim() : name
 }
 
 /** In the same order. */

@@ -57,7 +57,7 @@ export class Draft implements FlowGraph {
       node.id ||= uid('n')
       node.x = coordinate(node.x, 30 + (index % 3) * 250)
       node.y = coordinate(node.y, 30 + Math.floor(index / 3) * 170)
-      if (node.kind === 'tool') this.syncInputs(node)
+      if (node.kind === 'tool') this.syncInputs(node, true)
     }
     const chain = linksByOrder({ nodes, edges: [], entryId: '' }, { isOfRound }).map((link, index) => ({
       id: `e${index + 1}`,
@@ -86,13 +86,16 @@ export class Draft implements FlowGraph {
     return this.tools.find(({ id }) => id === toolId)
   }
 
-  /** One input for each parameter of the tool. A node whose tool can't be used keeps what it has. */
-  syncInputs(node: ToolNode): void {
+  /**
+   * One input for each parameter of the tool. A node whose tool can't be used keeps what it has. What a drawing leaves out
+   * of an optional one stays empty: nobody is asked for it at each run.
+   */
+  syncInputs(node: ToolNode, isDrawn = false): void {
     const inputs = this.toolOf(node)?.params.map(
-      ({ name }) =>
+      ({ name, required }) =>
         node.inputs.findLast(({ param }) => param === name) ?? {
           param: name,
-          from: 'input' as const,
+          from: isDrawn && !required ? ('const' as const) : ('input' as const),
           inputName: name,
           value: '',
         },
