@@ -85,6 +85,12 @@ test.each([
     ['Full name|Maria Lopez', 'Date of birth|'],
   ],
   [
+    'a year before the blanks that are left for it',
+    ['部位|日期|\u3000\u3000年  月  日'],
+    pairs(['部位\t日期\t年  月  日', '部位\t日期\t2026年3月1日']),
+    ['部位|日期|2026年3月1日'],
+  ],
+  [
     'a row below merged labels',
     ['2×管路|2×皮肤', '2×|2×', '2×签名|2×'],
     pairs(['管路\t\t皮肤\t\n\t\t\t', '管路\t\t皮肤\t\n导尿管1根\t\t完好\t']),
