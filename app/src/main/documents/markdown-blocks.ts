@@ -19,6 +19,8 @@ export interface TextBlock {
   style?: string
   isTitle?: true
   alignment?: Alignment
+  /** The next line follows at once, as in an address. */
+  isClose?: true
   /** How many blanks stand before a line of code. */
   blanks?: number
   /** In a line of its own. Where there is no such file, the line stays as it is written. */
@@ -71,11 +73,15 @@ export function markdownBlocks(markdown: string): Block[] {
   const blocks: Block[] = []
   for (let at = 0; at < lines.length; at++) {
     const line = lines[at]!.trimEnd()
+    if (marked[at]!.isRoom) blocks.push({ runs: [] })
     if (!line || marks.has(at) || (isTableRule(line) && !code.has(at))) continue
     const found = code.has(at) ? undefined : tableAt(lines, at)
     if (found) blocks.push(tableOf(found.table))
     else if (code.has(at)) blocks.push(codeOf(line))
-    else blocks.push(aligned(paragraphOf(line, levelOf(line)), marked[at]!.alignment))
+    else {
+      const block = aligned(paragraphOf(line, levelOf(line)), marked[at]!.alignment)
+      blocks.push(lines[at + 1]?.trim() ? { ...block, isClose: true } : block)
+    }
     if (found) at = found.end - 1
   }
   markTitle(blocks)

@@ -48,6 +48,7 @@ test.each([
   ['<DIV align=right>\n\n沃乐公司\n\n12月29日\n</DIV>\n附件', [right('沃乐公司'), right('12月29日'), plain('附件')]],
   ['<div align="right">\n\n________\n\n</div>\n____', [right('________'), plain('____')]],
   ['<p align="right">甲</p><p>乙</p>', [right('甲'), plain('乙')]],
+  ['签字：\n\n<p align="left">　</p>\n\n日期：', [plain('签字：'), { runs: [] }, plain('日期：')]],
   ['<p align="right">没有收尾\n\n正文', [right('没有收尾'), plain('正文')]],
   ['<center>\n\n# 放假通知\n\n</center>', [{ ...centred('放假通知'), style: 'Heading1' }]],
   ['## <center>**附表**</center>\n<br>\n&nbsp;', [{ ...centred('附表'), style: 'Heading2' }]],
@@ -113,12 +114,13 @@ test('the tables of a Word file that we have read are tables again, and its sign
   writeFileSync(file, await renderDocxFromMd(markdown))
   const read = await readDocxText(file)
   expect(read).toContain('日期\t借|贷\n3-1\t\n')
-  expect(markdownBlocks(withBars(read))).toEqual(markdownBlocks(markdown))
+  const blocksOf = (text: string) => markdownBlocks(text).map(block => ({ ...block, isClose: undefined }))
+  expect(blocksOf(withBars(read))).toEqual(blocksOf(markdown))
 })
 
 test('what no table of Word can hold stays text', () => {
   const row = `|${'1|'.repeat(64)}`
-  expect(markdownBlocks(`${row}\n${row}`)).toEqual([plain(row), plain(row)])
+  expect(markdownBlocks(`${row}\n${row}`)).toMatchObject([plain(row), plain(row)])
 })
 
 test.each([
@@ -168,4 +170,17 @@ show([[p.style.name for p in d.paragraphs[:2]] + [t.style.name for t in d.tables
   )
   expect(names).toEqual(['Heading 1', 'List Bullet', 'Table Grid', 'Table Grid', 'Light Grid Accent 1'])
   expect(marks).toEqual([null, null, null])
+})
+
+test.each([
+  ['Ms Hill', '9 Vale', 'Dear Ms Hill,', 'See', 'you.', [2, 8, 8, 8, 8], [0, 0, 0, 0, 6]],
+  ['王女士', '九号', '您好：', '下周', '见。', [null, null, null, null, null], [null, null, null, null, null]],
+])('paragraphs stand apart, by room or by an indent, and the lines of an address together: %s', async (...row) => {
+  const [name, street, greeting, before, after, room, above] = row
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd(`${name}\n${street}\n\n${greeting}\n\n${before}\n\n- 1\n\n${after}`))
+  const read = `
+format = [p.paragraph_format for p in d.paragraphs if p.style.name.startswith('Body')]
+show([[f.space_after and f.space_after.pt for f in format], [f.space_before and f.space_before.pt for f in format]])`
+  expect(withDocx(file, read)).toEqual([room, above])
 })

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { markdownBlocks, type TextBlock } from './markdown-blocks'
+import { type Block, markdownBlocks, type TextBlock } from './markdown-blocks'
 import { PlacedPictures } from './picture-files'
 import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
 
@@ -17,6 +17,16 @@ function paragraphOf({ runs, style, isTitle, alignment, blanks = 0 }: TextBlock,
   return paragraph(runs, { style: style ?? (isChinese ? 'BodyTextFirstIndent' : 'BodyText') })
 }
 
+/** Where no first line is indented, only the room between paragraphs tells them apart. */
+function unindented({ runs, alignment, isClose }: TextBlock, before: Block | undefined): string {
+  const isBelowText = !before || ('runs' in before && !before.style?.startsWith('List'))
+  const spacing = { before: isBelowText ? 0 : 120, after: isClose ? 40 : 160 }
+  return paragraph(runs, { style: 'BodyText', spacing, ...(alignment && { alignment }) })
+}
+
+const isMostlyChinese = (text: string): boolean =>
+  (text.match(/\p{Script=Han}/gu)?.length ?? 0) > (text.match(/[a-z]+/gi)?.length ?? 0)
+
 interface Rendered extends WordFileOptions {
   markdown: string
   folder?: string
@@ -26,9 +36,13 @@ function render({ markdown, folder, ...options }: Rendered): Uint8Array {
   const { size } = options
   const pictures = new PlacedPictures(folder)
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
-  const content = blocks.map(block =>
-    'rows' in block ? table({ ...block, size }) : (pictures.place(block.picture) ?? paragraphOf(block, size)),
-  )
+  const isChinese = isMostlyChinese(markdown)
+  const content = blocks.map((block, index) => {
+    if ('rows' in block) return table({ ...block, size })
+    const picture = pictures.place(block.picture)
+    if (picture) return picture
+    return block.style || isChinese ? paragraphOf(block, size) : unindented(block, blocks[index - 1])
+  })
   return wordFile(content, { ...options, pictures: pictures.all })
 }
 

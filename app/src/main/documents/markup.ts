@@ -14,6 +14,8 @@ export interface MarkedLine {
   text: string
   alignment?: Alignment | undefined
   isCode?: true
+  /** A paragraph without words, where somebody is to write by hand. */
+  isRoom?: true
 }
 
 interface Tag {
@@ -33,6 +35,8 @@ const BLOCK = new RegExp(`${CODE}|<(/?)(p|div|center)(?:\\s[^<>]*)?>`, 'gi')
 const ALIGNMENT = /align\s*[:=]\W*(left|center|right)/i
 const LETTERS = /[\p{L}\p{N}]/u
 
+const ROOM = /^\s*<p\b[^<>]*>(?:\s|<br ?\/?>|&(?:nbsp|ensp|emsp);)*<\/p>\s*$/i
+
 /**
  * The lines without such tags around them. `code` has the places of those that are code. One line may hold several
  * paragraphs, and one tag several lines.
@@ -43,6 +47,7 @@ export function markedLines(lines: readonly string[], code: ReadonlySet<number>)
   const alignment = () => open.findLast(tag => tag.alignment)?.alignment
   return lines.flatMap((line, at): MarkedLine[] => {
     if (code.has(at)) return [{ text: line, isCode: true }]
+    if (ROOM.test(line)) return [{ text: '', isRoom: true }]
     // What nothing closes ends with its paragraph.
     if (!line.trim()) open = open.filter(({ isPaired }) => isPaired)
     const parts: MarkedLine[] = [{ text: '' }]

@@ -8,11 +8,13 @@ import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-t
 import { type Alignment, markedLines } from '../../documents/markup'
 import { isClosing } from '../../documents/remarks'
 
-interface ExportLine {
+export interface ExportLine {
   level: 'h1' | 'h2' | 'p'
   text: string
   alignment?: Alignment
   isCode?: true
+  /** A blank line stands below it. */
+  isParted?: true
 }
 
 export type ExportBlock = ExportLine | TextTable
@@ -50,9 +52,13 @@ export function parseBody(output: string): ExportBlock[] {
     if (marks.has(at)) continue
     const found = code.has(at) ? undefined : tableAt(lines, at)
     const text = code.has(at) ? line.trimEnd() : found ? '' : cleanLine(line)
-    const { alignment } = marked[at]!
+    const { alignment, isRoom } = marked[at]!
+    if (isRoom) blocks.push({ level: 'p', text: '' })
     if (text && code.has(at)) blocks.push({ level: 'p', text, isCode: true })
-    else if (text) blocks.push({ ...lineOf(text), ...(alignment && { alignment }) })
+    else if (text) {
+      const isParted = at + 1 < lines.length && !lines[at + 1]!.trim()
+      blocks.push({ ...lineOf(text), ...(alignment && { alignment }), ...(isParted && { isParted }) })
+    }
     if (!found) continue
     blocks.push({ ...found.table, rows: found.table.rows.map(cells => cells.map(withoutEmphasis)) })
     at = found.end - 1

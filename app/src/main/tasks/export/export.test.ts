@@ -31,7 +31,7 @@ test('what a model says around its text, and the marks of its headings, stay out
 
 test('the last result becomes a Word file in the task’s folder; what can’t be exported leaves none', async () => {
   await using server = await startModelServer([
-    ['一、概况\n---\n（一）范围\n• 正文 <b>&\u001b\n以上内容供参考。'],
+    ['一、概况\n---\n（一）范围\n• 正文 <b>&\u001b\n甲方\n\n乙方\n以上内容供参考。'],
     { status: 401, error: 'no' },
     // Nobody can say what of it is the text.
     { status: 401, error: 'no' },
@@ -49,6 +49,8 @@ test('the last result becomes a Word file in the task’s folder; what can’t b
     ['一、概况', true, 16, 14, 9, 1.25, 'Calibri', '宋体'],
     ['（一）范围', true, 14, 0, 6, 1.25, 'Calibri', '宋体'],
     ['正文 <b>&', false, 12, 0, 3, 1.25, 'Calibri', '宋体'],
+    ['甲方', false, 12, 0, 8, 1.25, 'Calibri', '宋体'],
+    ['乙方', false, 12, 0, 3, 1.25, 'Calibri', '宋体'],
   ])
 
   for (const message of ['该任务没有可导出的最终成果正文', '最终成果正文为空，无法导出']) {

@@ -4,7 +4,7 @@ import { plainRuns } from '../../documents/emphasis'
 import { pictureIn } from '../../documents/markdown-blocks'
 import { PlacedPictures } from '../../documents/picture-files'
 import { type Look, paragraph, table, wordFile } from '../../documents/word-writer'
-import { type ExportBlock, parseBody } from './blocks'
+import { type ExportBlock, type ExportLine, parseBody } from './blocks'
 
 const FONT = { latin: 'Calibri', eastAsian: '宋体' }
 const TABLE_SIZE = 21
@@ -16,13 +16,26 @@ const FORMATS = {
   p: { bold: false, size: 24, spacing: { before: 0, after: 60, line: 300 } },
 }
 
-function xmlOf(block: ExportBlock, pictures: PlacedPictures): string {
+function spacingOf({ level, isParted }: ExportLine, before: ExportBlock | undefined): Look['spacing'] {
+  const { spacing } = FORMATS[level]
+  if (level !== 'p') return spacing
+  // No first line is indented here, so only the room between paragraphs tells them apart.
+  return { ...spacing, ...(before && 'rows' in before && { before: 120 }), ...(isParted && { after: 160 }) }
+}
+
+function xmlOf(block: ExportBlock, before: ExportBlock | undefined, pictures: PlacedPictures): string {
   if ('text' in block) {
     const { bold, ...look } = FORMATS[block.level]
     const { alignment, text, isCode } = block
     const picture = pictures.place(pictureIn(text))
     return (
-      picture ?? paragraph(isCode ? [{ text, bold }] : plainRuns(text, { bold }), { ...look, alignment, font: FONT })
+      picture ??
+      paragraph(isCode ? [{ text, bold }] : plainRuns(text, { bold }), {
+        ...look,
+        spacing: spacingOf(block, before),
+        alignment,
+        font: FONT,
+      })
     )
   }
   const look: Look = { size: TABLE_SIZE, font: FONT }
@@ -33,7 +46,7 @@ function xmlOf(block: ExportBlock, pictures: PlacedPictures): string {
 function render(texts: string[]): Uint8Array | null {
   const blocks = texts.flatMap(parseBody)
   const pictures = new PlacedPictures()
-  const content = blocks.map(block => xmlOf(block, pictures))
+  const content = blocks.map((block, index) => xmlOf(block, blocks[index - 1], pictures))
   return blocks.length > 0 ? wordFile(content, { size: FORMATS.p.size, pictures: pictures.all }) : null
 }
 
