@@ -47,6 +47,8 @@ export interface OfferEntry {
   decide(action: 'continue' | 'stop'): void
   /** Somebody has decided, or the task has gone on by itself. */
   over?: boolean
+  /** The user wants the file as it was. What becomes of that is told as the task's end. */
+  isDeclined?: boolean
 }
 
 export interface LiveStep {

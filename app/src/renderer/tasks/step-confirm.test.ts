@@ -37,7 +37,13 @@ test('what a single agent has changed is asked about below its answer, and nowhe
   await expect.poll(() => offer.innerText()).toContain('合同.docx 已改好。改动前的版本在：/改动前备份/合同.docx')
   await expect.poll(() => page.locator('.dialog').count()).toBe(0)
   await offer.locator('[data-do=stop]').click()
-  await expect.poll(() => offer.locator('button:visible').count()).toBe(0)
+  await expect.poll(() => offer.isVisible()).toBe(false)
   const decided = () => asked.filter(({ name }) => name === 'taskConfirmStep').map(({ args }) => args)
   await expect.poll(decided).toEqual([[{ taskId: 'a', action: 'stop' }]])
+  // The runner tells the end when the change is gone, and once more when the round is over.
+  const taskEnd = { status: 'stopped' as const, error: '已按你的要求撤回本次改动' }
+  for (const _ of [1, 2]) await push('task', { taskId: 'a', taskEnd })
+  const chat = () => page.innerText('#chat-messages')
+  await expect.poll(chat).toContain(taskEnd.error)
+  expect(await chat()).not.toMatch(/已改好|任务已停止/)
 })

@@ -6,6 +6,7 @@ import type { StepFileCheck } from '../../shared/tasks'
 import { API, closeModal, html, state, toast } from '../common'
 import { chatLogOf, chatPush } from './chat/log'
 import { scheduleChatFlush } from './chat/view'
+import type { OfferEntry } from './records'
 import { confirmDialog, taskLabel } from './step-confirm-dialog'
 
 /** Between two dialogs, so that the second is seen to be another one. */
@@ -25,11 +26,16 @@ export function showAwaitedConfirms(): void {
 }
 
 function offerChange(taskId: string, name: string, original: string): void {
-  const decide = (action: 'continue' | 'stop') => {
-    endOffers(taskId)
-    void tell(taskId, action)
-  }
-  chatPush(taskId, { kind: 'offer', name, original, decide })
+  const offer: OfferEntry = chatPush(taskId, {
+    kind: 'offer',
+    name,
+    original,
+    decide(action) {
+      offer.isDeclined = action === 'stop'
+      endOffers(taskId)
+      void tell(taskId, action)
+    },
+  })
   if (taskId === state.currentTaskId) return
   toast(html`✏️ 任务（${taskLabel(taskId, 18)}）改好了文件，请到它的对话里确认`, 'success', 10_000)
 }

@@ -171,6 +171,7 @@ function paintOffer(entry: OfferEntry): PaintedEntry {
     element,
     update() {
       choices.hidden = entry.over === true
+      element.hidden = entry.isDeclined === true
     },
   }
 }

@@ -108,8 +108,9 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
   endPending(id)
   for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
   // Whoever has taken a change back reads what has become of it.
-  const wasOffered = status === 'stopped' && chatLogOf(id).at(-1)?.kind === 'offer'
-  const newsWith = (reason: string) => (wasOffered && error) || (ENDS[status] ?? `任务失败 ❌ ${reason}`.trim())
+  const latest = chatLogOf(id).findLast(({ kind }) => kind === 'offer' || kind === 'user')
+  const isTakenBack = status === 'stopped' && latest?.kind === 'offer' && latest.isDeclined
+  const newsWith = (reason: string) => (isTakenBack && error) || (ENDS[status] ?? `任务失败 ❌ ${reason}`.trim())
   const news = newsWith(saysInChat(id, error) ? '' : error)
   tellEnding(id, news)
   if (state.currentTaskId === id) {
