@@ -204,7 +204,9 @@ async function settleFiles(
   addNotes(step, ...savedNotes)
   const wish = wishOf(round)
   const asked = { context, place: { wish }, step, connection }
-  const isMeant = async () => step.status === 'done' && (await isLessWanted(asked, answerOf(step)))
+  // Whoever has no tools has named each change, or was asked about it already.
+  const isMeant = async () =>
+    step.status === 'done' && (step.isTextOnly === true || (await isLessWanted(asked, answerOf(step))))
   // After a single agent the user may take its change back.
   const isLooked = round.plans.length === 1 && step.status === 'done' && task.mainFile !== null
   const notes = await kept.settle(step, { foreign, wish, isLooked, isLessWanted: isMeant }).catch(error => {
