@@ -1,4 +1,5 @@
 /** A document with a new version's changes in it, made in a thread of its own. */
+import { isAscii, isUtf8 } from 'node:buffer'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
@@ -53,7 +54,7 @@ export async function changedCopy(
     const wanted = 'text' in version ? version.text : await textIn(version.file)
     const change = { text: await textIn(file), version: wanted, wish, isCsv: isCsv(path) }
     const { content, ...outcome } = await changeText(change, limits)
-    await writeFile(copy.file, isCsv(path) ? forExcel(content) : content)
+    await writeFile(copy.file, isCsv(path) && !(await isPlainUtf8(file)) ? forExcel(content) : content)
     return { ...outcome, ...copy }
   } catch (error) {
     await remove(folder)
@@ -66,6 +67,12 @@ export function isOfWhole(version: string, text: string): boolean {
   const beginningOf = (said: string) => /\p{L}.*/u.exec(said)?.[0].replace(/[^\p{L}\p{N}]/gu, '')
   const isRemark = (line: string) => isPlaceholder(line) || (/^[\s>*#-]*[（(【[]/.test(line) && SAYS_SAME.test(line))
   return beginningOf(version) === beginningOf(text) && !version.split('\n').some(isRemark)
+}
+
+/** Its user reads it without a mark already, and scripts may, too. */
+async function isPlainUtf8(file: WordFile): Promise<boolean> {
+  const bytes = typeof file === 'string' ? await readFile(file) : Buffer.from(file)
+  return isUtf8(bytes) && !isAscii(bytes) && bytes[0] !== 0xef
 }
 
 const textIn = async (file: WordFile): Promise<string> =>

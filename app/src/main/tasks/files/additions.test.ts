@@ -86,6 +86,19 @@ test.each([
   expect(linesOf(path)).toEqual([...lines, ...text.split('\n').filter(Boolean)].map(bare))
 })
 
+test.each([
+  ['班次,姓名\n1,赵强\n', ''],
+  ['\ufeff班次,姓名\n1,赵强\n', ''],
+  // Excel needs a mark from now on.
+  ['no,name\n1,Tom\n', '\ufeff'],
+])('a table of %j keeps what its programs read it by', async (before, mark) => {
+  await using server = await startModelServer(adds('3,李敏', '3,李敏'))
+  const path = withText('班次.csv', [before.trimEnd()])
+  const { finish } = taskRunner(server)
+  await finish({ message: '加上李敏', attachments: [{ name: '班次.csv', path }] })
+  expect(readFileSync(path, 'utf8')).toBe(`${mark}${before}3,李敏\n`)
+})
+
 test.each(['处理文件', '哪几行'])(
   'who stops while it is asked what an answer is meant for (%s) and goes on has one document, with the change in it',
   async question => {
