@@ -103,6 +103,7 @@ test.each([
   ['a chapter behind the last clause', `【原文】${LEASE[2]}【改为】八、保密`, LEASE.toSpliced(3, 0, '八、保密')],
   ['a placeholder is filled', '【原文】（待补充）【改为】王芳', LEASE.with(4, '联系人：王芳')],
   ['the same number is the same clause', `【原文】${LEASE[2]}【改为】7.3 双方另议。`, LEASE.with(2, '7.3 双方另议。')],
+  ['blanks alone', '【原文】八、违约【改为】八、违 约', LEASE.with(3, '八、违 约')],
   ['“无” takes out a paragraph', `【原文】${LEASE[2]}【改为】（已删除）`, LEASE.toSpliced(2, 1)],
   ['“无” is text behind a label', '【原文】（待补充）【改为】无', LEASE.with(4, '联系人：无')],
   [

@@ -34,8 +34,15 @@ export function differencesIn(old: string, now: string): Difference[] {
     }
     ;[from, at] = [nextOwn + 1, nextOther + 1]
   }
-  return differences
+  return differences.length > 0 || old.trim() === now.trim() ? differences : blanksIn(old, now, own, other)
 }
+
+/** Where nothing else differs, the blanks are what somebody has changed. */
+const blanksIn = (old: string, now: string, own: readonly Token[], other: readonly Token[]): Difference[] =>
+  own.slice(1).flatMap(({ start }, index) => {
+    const [from, text] = [own[index]!.end, now.slice(other[index]!.end, other[index + 1]!.start)]
+    return old.slice(from, start) === text ? [] : { start: from, end: start, text }
+  })
 
 export const shifted = ({ start, end, text }: Difference, by: number): Difference => ({
   start: start + by,
