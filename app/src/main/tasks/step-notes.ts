@@ -23,7 +23,11 @@ export function setAnswer(step: StepText, answer: string): void {
 }
 
 const withNotes = ({ answer = '', notes = [] }: StepText): string =>
-  [answer, ...notes.map(noteText)].filter(text => text !== '').join('\n\n')
+  [answer, ...notes.filter(note => !isTakenBack(note, notes)).map(noteText)].filter(text => text !== '').join('\n\n')
+
+/** The file hasn't got the step's words any more. */
+const isTakenBack = (note: StepNote, notes: readonly StepNote[]): boolean =>
+  note.kind === 'worked-in' && notes.some(later => later.kind === 'taken-back' && samePath(later.path, note.path))
 
 /** A file that could not be put back at first. */
 const settles = (note: StepNote, known: StepNote): boolean =>

@@ -67,6 +67,8 @@ export interface PageState {
   kbShared: string[]
   /** The finished task that the next message continues. */
   contTaskId: string | null
+  /** Since then the user has chosen who is to do it. Otherwise its own agents go on. */
+  isDoerChosen: boolean
 
   /** The task list and the task on screen. Keys of records by task are task ids, or those of drafts. */
   tasks: TaskSummary[]
@@ -139,6 +141,7 @@ export const state: PageState = {
   attachments: [],
   kbShared: [],
   contTaskId: null,
+  isDoerChosen: false,
 
   tasks: [],
   currentTaskId: null,

@@ -84,13 +84,19 @@ function onEnter(selector: string, action: () => unknown): void {
 function wireToolbar(): void {
   onChoice('#mode-seg button', 'mode', mode => {
     state.mode = mode as ChatMode
-    applyModeUI()
+    onDoerChosen()
   })
   const agent = $<HTMLSelectElement>('#tb-agent')
   agent.addEventListener('change', () => {
     state.singleAgentId = agent.value
   })
-  for (const select of $$('#toolbar select')) select.addEventListener('change', applyModeUI)
+  for (const select of $$('#toolbar select')) select.addEventListener('change', onDoerChosen)
+}
+
+function onDoerChosen(): void {
+  state.isDoerChosen = true
+  applyModeUI()
+  updateContBar()
 }
 
 function wireAskPanel(): void {

@@ -62,7 +62,12 @@ export async function checkMainFileAfterStep(
   deps.emit('task', { taskId: task.id, stepIndex: step.index, stepFileCheck })
   const isUnwanted = (await decision) === 'stop' && !isOver(round) && original !== ''
   const outcome = isUnwanted ? await takeBack(round, check.path, original) : undefined
-  if (outcome) addNotes(step, outcome)
+  if (outcome) {
+    addNotes(step, outcome)
+    // Its answer has said that the file is changed.
+    const stepEnd = { status: 'done' as const, output: step.output }
+    deps.emit('task', { taskId: task.id, stepIndex: step.index, stepEnd })
+  }
   await kept.endLook()
   if ((await decision) === 'continue' || isOver(round)) return
   step.isRejected = true

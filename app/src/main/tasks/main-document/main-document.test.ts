@@ -245,6 +245,8 @@ test('what a single agent has changed is kept or taken back, and a question has 
   run.confirmStep(task.id, 'stop')
   expect((await seen(task.id, 'taskEnd')).taskEnd).toEqual({ status: 'stopped', error: '已按你的要求撤回本次改动' })
   expect(paragraphsOf(path)[1]).toBe('六十日内交货。')
+  expect(task.steps[0]!.output).toMatch(/撤回了本步的改动/)
+  expect(task.steps[0]!.output).not.toContain('改动已写入')
   const [note] = notesOf(task.steps[0]!, 'taken-back')
   expect(paragraphsOf(note!.at)[1]).toBe('三十日内交货。')
 

@@ -1,6 +1,6 @@
 /** What the toolbar says about how the next task runs. */
 import type { AgentRecord } from '../../../shared/agents'
-import type { MainDocumentRef, StartTaskParams } from '../../../shared/tasks'
+import type { MainDocumentRef, StartTaskParams, TaskStep } from '../../../shared/tasks'
 import { $, API, callPage, state, toast } from '../../common'
 import { basesOf } from '../searched-bases'
 
@@ -9,11 +9,16 @@ type Choice = Omit<StartTaskParams, 'message' | 'continueTaskId'>
 const value = (select: string) => $<HTMLSelectElement>(select).value
 const chosenAgent = () => state.agents.find(({ id }) => id === value('#tb-agent'))
 
+const isMedia = (agent?: AgentRecord): boolean => ['image', 'video'].includes(agent?.modelKind ?? '')
+
 /** An agent that makes pictures or videos works without a chat model, on a road of its own. */
-export function mediaAgent() {
+export function mediaAgent(): AgentRecord | undefined {
   const agent = state.mode === 'single' ? chosenAgent() : undefined
-  return agent && ['image', 'video'].includes(agent.modelKind) ? agent : undefined
+  return isMedia(agent) ? agent : undefined
 }
+
+export const mediaAgentIn = (choice: Choice): AgentRecord | undefined =>
+  choice.mode === 'single' ? doersOf(choice).find(isMedia) : undefined
 
 /** Nothing when something is missing, which the user has then been told. */
 export async function chosenParams(): Promise<Choice | null> {
@@ -22,28 +27,41 @@ export async function chosenParams(): Promise<Choice | null> {
   return choice && { ...choice, ...knowledgeFor(choice), attachments }
 }
 
-function chosenDoers(): Choice | null | Promise<Choice | null> {
-  if (state.mode === 'manual') return modelByHand()
-  const chosen = state.mode === 'single' ? oneAgent() : state.mode === 'multi' ? severalAgents() : chosenWorkflow()
-  if (chosen) return chosen.mode === 'single' ? chosen : onMainFile(chosen)
-  // After a start nobody is chosen. What a model has begun alone goes on without an agent, and other tasks have theirs.
-  const continued = state.tasks.find(({ id }) => id === state.contTaskId)
-  return continued?.mode === 'manual' ? modelByHand() : continuedAgents()
+async function chosenDoers(): Promise<Choice | null> {
+  const own = state.contTaskId ? await ownDoers(state.contTaskId) : undefined
+  const doers = state.isDoerChosen ? (shownDoers() ?? own) : (own ?? shownDoers())
+  if (!doers) return refuse(NOBODY[state.mode] ?? NOBODY.single!)
+  if (doers.mode === 'manual') return modelByHand()
+  return doers.mode === 'single' ? doers : onMainFile(doers)
 }
 
-async function continuedAgents(): Promise<Choice | null> {
-  const task = state.contTaskId ? await API.taskGet(state.contTaskId) : undefined
-  const steps = task?.ok ? task.value.steps : []
+function shownDoers(): Choice | undefined {
+  if (state.mode === 'manual') return { mode: 'manual' }
+  return state.mode === 'single' ? oneAgent() : state.mode === 'multi' ? severalAgents() : chosenWorkflow()
+}
+
+/** Who has worked on a task, and so goes on with it. Nothing when one of them is gone. */
+export async function ownDoers(taskId: string): Promise<Choice | undefined> {
+  const task = await API.taskGet(taskId)
+  if (!task.ok) return undefined
+  const { mode, workflowName, steps } = task.value
+  const workflow = mode === 'workflow' && state.workflows.find(({ name }) => name === workflowName)
+  if (workflow) return { mode: 'workflow', workflowId: workflow.id }
   const last = steps.filter(({ round }) => round === steps.at(-1)!.round)
   // A round that went on where another one had stopped lacks the first of them.
   const before = Array.from({ length: last[0]?.position ?? 0 }, (_, place) =>
     steps.findLast(({ position }) => position === place),
   )
-  const ids = [...before, ...last].map(step => step?.agentId)
-  const agentIds = ids.flatMap(id => (state.agents.some(agent => agent.id === id) ? id! : []))
-  if (agentIds.length === 0 || agentIds.length < ids.length) return refuse(NOBODY[state.mode] ?? NOBODY.single!)
-  return agentIds.length === 1 ? { mode: 'single', agentIds } : onMainFile({ mode: 'multi', agentIds })
+  const agents = [...before, ...last].map(step => state.agents.find(agent => isOf(agent, step)))
+  const agentIds = agents.flatMap(agent => agent?.id ?? [])
+  if (agentIds.length === 0 && mode === 'manual') return { mode }
+  if (agentIds.length === 0 || agentIds.length < agents.length) return undefined
+  return { mode: agentIds.length === 1 ? 'single' : 'multi', agentIds }
 }
+
+/** Pictures and videos are noted under the name of their agent. */
+const isOf = (agent: AgentRecord, step?: TaskStep): boolean =>
+  step?.kind ? isMedia(agent) && agent.name === step.agentName : agent.id === step?.agentId
 
 async function modelByHand(): Promise<Choice | null> {
   const modelConfigId = value('#tb-model') || (await reloadedModel())
@@ -78,6 +96,13 @@ function doersOf({ mode, agentIds = [], workflowId }: Choice): (AgentRecord | un
   const ids = mode === 'workflow' ? (steps ?? []).map(({ agentId }) => agentId) : agentIds
   return ids.map(agentId => state.agents.find(({ id }) => id === agentId))
 }
+
+export const doerNames = (choice: Choice): string =>
+  choice.workflowId
+    ? (state.workflows.find(({ id }) => id === choice.workflowId)?.name ?? '')
+    : doersOf(choice)
+        .flatMap(agent => agent?.name ?? [])
+        .join(' → ')
 
 /** The ids of all bases that a task's steps search, also of those that are gone. */
 export const searchedIds = (choice: Choice): string[] => [...new Set(doersOf(choice).flatMap(basesOf))]

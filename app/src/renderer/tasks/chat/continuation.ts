@@ -2,6 +2,7 @@
 import type { TaskSummary } from '../../../shared/tasks'
 import { $, html, redraw, say, shortened, state, verbatim } from '../../common'
 import { cancelContinuation, isFinished, renderTaskList, roundsOf, toggleContinuation } from '../panel'
+import { doerNames, ownDoers } from './choice'
 
 /** Nothing once the task is gone or runs again. */
 export function getOpenTask(): TaskSummary | null {
@@ -17,8 +18,21 @@ function taskAbove(): TaskSummary | undefined {
   return isWriting ? state.tasks.find(task => task.id === state.currentTaskId && isFinished(task)) : undefined
 }
 
+/** Who goes on with the chosen task, once that is known. */
+let doers: { taskId: string; names: string } | undefined
+
+async function findDoers(taskId: string): Promise<void> {
+  const found = { taskId, names: '' }
+  doers = found
+  const own = await ownDoers(taskId)
+  found.names = own ? doerNames(own) : ''
+  if (doers === found) updateContBar()
+}
+
 export function updateContBar(): void {
   const task = getOpenTask()
+  if (!task) doers = undefined
+  else if (doers?.taskId !== task.id) void findDoers(task.id)
   const above = task ? undefined : taskAbove()
   const bar = $('#cont-bar')
   bar.hidden = !task && !above
@@ -45,6 +59,7 @@ const beginning = (above: TaskSummary) => html`
 
 const continuing = (task: TaskSummary) => html`
       <span class="clip">🔄 下一次输入将作为「${verbatim(shortened(task.message, 34))}」第 ${roundsOf(task) + 1} 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示</span>
+      ${doers?.names && !state.isDoerChosen && html`<span class="clip faint">🤖 由「${verbatim(doers.names)}」接着做</span>`}
       <button type="button" class="btn small" title="${say('取消续接后，下一次发送将新建一个任务执行并显示在任务列表')}">✖ 取消续接</button>`
 
 /** Answers whether there was one. */

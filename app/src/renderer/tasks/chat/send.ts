@@ -19,7 +19,7 @@ import {
 } from '../../common'
 import { refreshTaskList, renderProcessEmpty, roundsOf, switchSubTab } from '../panel'
 import type { NoticeEntry } from '../records'
-import { chosenParams, mediaAgent } from './choice'
+import { chosenParams, mediaAgentIn } from './choice'
 import { warnOfClashes } from './clashes'
 import { clearOpenTask, getOpenTask } from './continuation'
 import { replayEvents } from './intake'
@@ -39,13 +39,12 @@ export async function sendTask(): Promise<void> {
   }
   if (state.mode === 'skdev') return void callPage('sendSkillDevFromChat', input.value.trim())
   const target = getOpenTask()
-  const agent = mediaAgent()
-  if (agent) return sendVideoGenTask(agent, input.value.trim(), { continueTaskId: target?.id ?? null })
-
   const choice = await chosenParams()
   const message = input.value.trim()
   // While the models were read, the same request may have been sent once more.
   if (!choice || !message) return
+  const agent = mediaAgentIn(choice)
+  if (agent) return sendVideoGenTask(agent, message, { continueTaskId: target?.id ?? null })
   input.value = ''
   noteSent()
   await start({ message, continueTaskId: target?.id ?? null, ...choice }, target)

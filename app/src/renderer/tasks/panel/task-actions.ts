@@ -79,6 +79,7 @@ export function toggleContinuation(id: string): void {
     return
   }
   state.contTaskId = id
+  state.isDoerChosen = false
   const title = verbatim(shortened(task.message, 20))
   const next = roundsOf(task) + 1
   toast(

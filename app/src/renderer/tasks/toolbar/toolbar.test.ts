@@ -75,7 +75,7 @@ test('a task of several agents goes on in its own document', async () => {
 test.each([
   ['its agent', ['2'], { mode: 'single', agentIds: ['2'] }],
   ['all of its agents', ['2', '1'], { mode: 'multi', agentIds: ['2', '1'], mainFile: { path: '/a/标书.docx' } }],
-])('after a start a task goes on with %s, though nobody is chosen', async (_what, ids, sent) => {
+])('a task goes on with %s, until its user chooses another one', async (_what, ids, sent) => {
   const steps = ids.map((agentId, position) => stepOf({ agentId, position, round: 1 }))
   const task = { ...summaryOf('t'), status: 'done', mode: sent.mode }
   const mainFile = { mode: 'generate', name: '标书.docx', path: '/a/标书.docx' }
@@ -83,9 +83,18 @@ test.each([
     taskList: () => [task],
     taskGet: () => detailOf('t', { steps, mainFile: mainFile as MainDocumentRef }),
   })
-  await page.getByRole('button', { name: '续接修改' }).click()
+  await page.selectOption('#tb-agent', '1')
+  const goOn = page.getByRole('button', { name: '续接修改' }).first()
+  await goOn.click()
+  await expect.poll(() => page.innerText('#cont-bar')).toContain('接着做')
   await send()
   await expect.poll(() => started.at(-1)).toMatchObject({ continueTaskId: 't', ...sent })
+  await page.click('[data-tab=tasks]')
+  await goOn.click()
+  await page.selectOption('#tb-agent', '1')
+  await expect.poll(() => page.innerText('#cont-bar')).not.toContain('接着做')
+  await send()
+  await expect.poll(() => started.at(-1)).toMatchObject({ continueTaskId: 't', mode: 'single', agentIds: ['1'] })
 })
 
 test('each mode sends what it shows', async () => {

@@ -80,6 +80,8 @@ export const chat: Phrases = [
   ['🔄 下一次输入将作为「', '🔄 Your next message continues "'],
   [' 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示', ' of the same task'],
   ['」第 ', '" as round '],
+  ['🤖 由「', '🤖 Goes on with "'],
+  ['」接着做', '"'],
   ['✖ 取消续接', '✖ Cancel'],
   ['取消续接后，下一次发送将新建一个任务执行并显示在任务列表', 'Your next message then begins a new task'],
   ['已取消续接：下一次发送将新建任务执行并显示在任务列表', 'Your next message begins a new task'],
