@@ -1,6 +1,6 @@
 /** One whole road of each subject over models that behave as real ones do. What users get must be whole and true. */
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { connectModel, flowServices } from './support/flows'
 import { HABITS, type Habit, withHabits } from './support/model-habits'
@@ -50,17 +50,20 @@ async function teamRound(habits: Habit[]) {
   }
   const team = await teamAtWork(answers, {}, habits)
   const { status, finalFile } = await team.run('写一份说明')
-  const { meta } = team
+  const { text = '' } = team
     .services()
     .teams.history(team.id)
     .findLast(({ kind }) => kind === 'final')!
-  return { status, document: finalFile && readFileSync(finalFile, 'utf8'), files: meta.files! }
+  const folder = finalFile && dirname(finalFile)
+  const files = folder ? Object.keys(CHAPTERS).map(name => join(folder, name, `${name}.md`)) : []
+  const document = finalFile && readFileSync(finalFile, 'utf8')
+  return { status, document, files: files.filter(file => text.includes(file)) }
 }
 
 test.each(allBut('claims its files'))('a team’s round, with a model that %s', async (_name, habits) => {
   const { status, document, files } = await teamRound(habits)
   expect([status, document]).toEqual(['done', `${CHAPTERS.甲}\n\n${CHAPTERS.乙}\n`])
-  expect(files.slice(1).map(({ path }) => readFileSync(path, 'utf8'))).toEqual(Object.values(CHAPTERS))
+  expect(files.map(file => readFileSync(file, 'utf8'))).toEqual(Object.values(CHAPTERS))
 })
 
 test.each(allBut('calls everything twice', 'claims its files'))(
