@@ -2,6 +2,7 @@
 import type { TaskStatus } from '../../../shared/tasks'
 import { $, callPage, say, shortened, state } from '../../common'
 import { scheduleTaskListRender } from '../panel'
+import { titleOf } from '../task-title'
 import { taskLive } from './live-model'
 
 /** Tasks whose stop button is busy. */
@@ -17,8 +18,11 @@ export function isUnderWay(id: string): boolean {
   return !state.tasksLive[id]?.ended && state.tasks.some(task => task.id === id && task.status === 'running')
 }
 
-/** What the user asked for in a task; empty when the list doesn't know it. */
-export const requestOf = (id: string): string => state.tasks.find(task => task.id === id)?.message ?? ''
+/** What a task is for; empty when the list doesn't know it. */
+export function requestOf(id: string): string {
+  const task = state.tasks.find(task => task.id === id)
+  return task ? titleOf(task) : ''
+}
 
 export function markTaskRunning(id: string): void {
   state.runningIds[id] ??= Date.now()

@@ -111,6 +111,7 @@ export const failures: Phrases = [
     '」中的步骤 Agent 不存在或已被删除，请编辑编排',
     '", the agent of a step does not exist any more. Please edit the workflow.',
   ],
+  ['项目经理「', 'Project manager "'],
   [
     '所选模型在本机不存在（已被删除，或来自其它电脑）。请在【Agent项】中为「',
     'The chosen model isn’t on this computer. Under Agents, choose another one for “',
