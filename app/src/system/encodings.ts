@@ -51,6 +51,15 @@ function isOnlyBlemished(text: string): boolean {
   return wide >= 4 * faults
 }
 
+/** As the file whose place it takes. Nothing where that encoding lacks one of its characters. */
+export function encodedLike(text: string, bytes: Uint8Array): Uint8Array | undefined {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return encodeText(text, 'utf-16le')
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return encodeText(text, 'utf-16be')
+  if (bytes[0] === 0xef && bytes[1] === 0xbb) return encodeText(`\ufeff${text}`, 'utf-8')
+  const isUtf8 = decodeText(bytes) === new TextDecoder('utf-8').decode(bytes)
+  return encodeText(text, isUtf8 ? 'utf-8' : 'gbk')
+}
+
 /** What a content type names, as `TextDecoder` calls it. */
 export const encodingIn = (contentType: string): string | undefined =>
   encodingOf(/;\s*charset\s*=\s*["']?([^"';\s]+)/i.exec(contentType)?.[1])

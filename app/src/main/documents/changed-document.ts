@@ -1,9 +1,9 @@
 /** A document with a new version's changes in it, made in a thread of its own. */
-import { isAscii, isUtf8 } from 'node:buffer'
+import { isAscii } from 'node:buffer'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { decodeText } from '../../system/encodings'
+import { decodeText, encodedLike } from '../../system/encodings'
 import { askWorker, type Limits } from '../../system/workers'
 import { forExcel } from './csv-file'
 import { isCsv, isDocx } from './file-kinds'
@@ -54,7 +54,9 @@ export async function changedCopy(
     const wanted = 'text' in version ? version.text : await textIn(version.file)
     const change = { text: await textIn(file), version: wanted, wish, isCsv: isCsv(path) }
     const { content, ...outcome } = await changeText(change, limits)
-    await writeFile(copy.file, isCsv(path) && !(await isPlainUtf8(file)) ? forExcel(content) : content)
+    const bytes = await bytesOf(file)
+    const written = isCsv(path) && isAscii(bytes) ? undefined : encodedLike(content, bytes)
+    await writeFile(copy.file, written ?? (isCsv(path) ? forExcel(content) : content))
     return { ...outcome, ...copy }
   } catch (error) {
     await remove(folder)
@@ -69,13 +71,9 @@ export function isOfWhole(version: string, text: string): boolean {
   return beginningOf(version) === beginningOf(text) && !version.split('\n').some(isRemark)
 }
 
-/** Its user reads it without a mark already, and scripts may, too. */
-async function isPlainUtf8(file: WordFile): Promise<boolean> {
-  const bytes = typeof file === 'string' ? await readFile(file) : Buffer.from(file)
-  return isUtf8(bytes) && !isAscii(bytes) && bytes[0] !== 0xef
-}
+const bytesOf = async (file: WordFile): Promise<Uint8Array> =>
+  typeof file === 'string' ? await readFile(file) : Buffer.from(file)
 
-const textIn = async (file: WordFile): Promise<string> =>
-  decodeText(typeof file === 'string' ? await readFile(file) : Buffer.from(file))
+const textIn = async (file: WordFile): Promise<string> => decodeText(await bytesOf(file))
 
 const remove = (folder: string): Promise<void> => rm(folder, { recursive: true, force: true })

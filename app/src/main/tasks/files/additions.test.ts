@@ -6,6 +6,7 @@ import { type ModelRequest, type Reply, startModelServer } from '../../../../tes
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
+import { encodeText } from '../../../system/encodings'
 import { KEPT_FOLDER } from './folder-walk'
 
 const withText = (name: string, lines: readonly string[]): string => {
@@ -87,16 +88,22 @@ test.each([
 })
 
 test.each([
-  ['班次,姓名\n1,赵强\n', ''],
-  ['\ufeff班次,姓名\n1,赵强\n', ''],
+  ['班次.csv', '班次,姓名\n1,赵强\n', 'utf-8', 'utf-8'],
+  ['班次.csv', '\ufeff班次,姓名\n1,赵强\n', 'utf-8', 'utf-8'],
+  ['班次.csv', '班次,姓名\n1,赵强\n', 'gbk', 'gbk'],
+  ['班次.txt', '1,赵强\n', 'gbk', 'gbk'],
+  ['班次.txt', '1,赵强\n', 'utf-16le', 'utf-16le'],
   // Excel needs a mark from now on.
-  ['no,name\n1,Tom\n', '\ufeff'],
-])('a table of %j keeps what its programs read it by', async (before, mark) => {
+  ['班次.csv', 'no,name\n1,Tom\n', 'ascii', 'utf-8 with a mark'],
+])('%s keeps what its programs read it by: %j in %s', async (name, before, encoding, after) => {
   await using server = await startModelServer(adds('3,李敏', '3,李敏'))
-  const path = withText('班次.csv', [before.trimEnd()])
+  const path = withText(name, [])
+  const bytesOf = (text: string) => encodeText(text, encoding === 'ascii' ? 'utf-8' : encoding)!
+  writeFileSync(path, bytesOf(before))
   const { finish } = taskRunner(server)
-  await finish({ message: '加上李敏', attachments: [{ name: '班次.csv', path }] })
-  expect(readFileSync(path, 'utf8')).toBe(`${mark}${before}3,李敏\n`)
+  await finish({ message: '加上李敏', attachments: [{ name, path }] })
+  const wanted = `${before}3,李敏\n`
+  expect(readFileSync(path)).toEqual(Buffer.from(after.endsWith('mark') ? `\ufeff${wanted}` : bytesOf(wanted)))
 })
 
 test.each(['处理文件', '哪几行'])(
