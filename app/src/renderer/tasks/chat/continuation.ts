@@ -2,6 +2,7 @@
 import type { TaskSummary } from '../../../shared/tasks'
 import { $, html, redraw, say, shortened, state, verbatim } from '../../common'
 import { cancelContinuation, isFinished, renderTaskList, roundsOf, toggleContinuation } from '../panel'
+import { showAgent } from '../toolbar/selects'
 import { doerNames, ownDoers } from './choice'
 
 /** Nothing once the task is gone or runs again. */
@@ -25,14 +26,19 @@ async function findDoers(taskId: string): Promise<void> {
   const found = { taskId, names: '' }
   doers = found
   const own = await ownDoers(taskId)
+  if (doers !== found || state.isDoerChosen) return
   found.names = own ? doerNames(own) : ''
-  if (doers === found) updateContBar()
+  showAgent((own?.mode === 'single' && own.agentIds?.[0]) || state.singleAgentId)
+  updateContBar()
 }
 
 export function updateContBar(): void {
   const task = getOpenTask()
-  if (!task) doers = undefined
-  else if (doers?.taskId !== task.id) void findDoers(task.id)
+  if (!task && doers) {
+    doers = undefined
+    showAgent(state.singleAgentId)
+  }
+  if (task && doers?.taskId !== task.id) void findDoers(task.id)
   const above = task ? undefined : taskAbove()
   const bar = $('#cont-bar')
   bar.hidden = !task && !above

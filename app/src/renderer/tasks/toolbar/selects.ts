@@ -71,6 +71,12 @@ function fill(id: string, options: Markup): void {
   for (const option of control.options) if (chosen.has(option.value)) option.selected = true
 }
 
+/** Shows an agent as the chosen one. For the tasks after that, the user's own choice stays. */
+export function showAgent(id: string): void {
+  select('tb-agent').value = id
+  applyModeUI()
+}
+
 export function applyModeUI(): void {
   const { mode } = state
   for (const button of $$('#mode-seg button')) showChosen(button, button.dataset.mode === mode)

@@ -89,8 +89,12 @@ test.each([
   await expect.poll(() => page.innerText('#cont-bar')).toContain('接着做')
   await send()
   await expect.poll(() => started.at(-1)).toMatchObject({ continueTaskId: 't', ...sent })
+  await expect.poll(() => page.inputValue('#tb-agent')).toBe('1')
   await page.click('[data-tab=tasks]')
   await goOn.click()
+  // Of one agent the toolbar shows it, so that any other can be chosen.
+  await expect.poll(() => page.inputValue('#tb-agent')).toBe(sent.mode === 'single' ? '2' : '1')
+  await expect.poll(() => page.innerText('#cont-bar')).toContain('接着做')
   await page.selectOption('#tb-agent', '1')
   await expect.poll(() => page.innerText('#cont-bar')).not.toContain('接着做')
   await send()
