@@ -133,14 +133,19 @@ export class ChangedLines {
 
   private _changesIn(own: number, old: string, now: string, at: number | undefined): Difference[] | undefined {
     const line = this._lines[own]!
+    const cells = line.cells?.length ?? 0
+    const wanted = now.split('\t').length
+    // Whoever quotes a row leaves out the empty cells at its end, and may fill them.
+    if (wanted > 1 && wanted <= cells && old.trim() === line.text.trim())
+      return differencesIn(line.text, now + '\t'.repeat(cells - wanted))
     // Word may have put the number there that was quoted.
     const bare = (words: string) => (line.number ? withoutShown(words.trim(), line) : withoutNumber(words))
     if (at === undefined) return changesFrom(line.text, old, now) ?? changesFrom(line.text, bare(old), bare(now))
     const start = Math.max(0, at)
     const said = old.slice(start - at)
-    const wanted = start === 0 && line.number ? bare(now) : now
+    const text = start === 0 && line.number ? bare(now) : now
     const next = line.text[start + said.length]
-    return differencesIn(said, withoutDoubleMark(wanted, said, next)).map(each => shifted(each, start))
+    return differencesIn(said, withoutDoubleMark(text, said, next)).map(each => shifted(each, start))
   }
 
   private _add({ lines, starts }: Place, quoted: readonly Line[], wanted: readonly NewLine[]): NewLine[] {

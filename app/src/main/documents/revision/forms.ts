@@ -10,7 +10,13 @@ const BOX = /[□☐○]/
 const OPTION = /([□☐○])(\s*)([^□☐○☑☒■●]+)/g
 /** "男□ 女□" */
 const OPTION_BEFORE = /([^□☐○☑☒■●\s]+)(\s*)[□☐○]/g
-const lettersOf = (text: string): string => text.normalize('NFKC').replace(/[^\p{L}\p{N}]+/gu, '')
+/** "（－）" is a result, "√" an answer, and 3.85 isn't 38.5. */
+const lettersOf = (text: string): string =>
+  text
+    .normalize('NFKC')
+    .replace(/[^\p{L}\p{N}+\-±√×<>≤≥=%‰]+/gu, (marks, at: number, whole: string) =>
+      /^\d[.,:/]\d$/.test(whole.slice(at - 1, at + 2)) ? marks : '',
+    )
 /** Some have room in the cell itself: "姓名：", "性别：□ 男 □ 女". */
 const entryIn = (cell: string): [label: string, rest: string | undefined] => {
   const [, label = '', rest] = /^([^：:]+[：:])(.*)$/s.exec(cell) ?? []

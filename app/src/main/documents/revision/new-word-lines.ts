@@ -42,7 +42,7 @@ export function composedLines(
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
       parts.push(table({ rows: rows.map(cells => cells.map(cell => emphasisRuns(cell))), alignments: [], size: 21 }))
     } else {
-      const like = likeFor(line, near)
+      const like = likeFor(line, near, said.slice(0, index).some(isCounted))
       const list = like?.lines[0]?.list
       const place = list && places.placeOf(line, list)
       const own = line.source?.replace(SECTION, '')
@@ -108,8 +108,12 @@ const runsIn = (source: string): string[] =>
 const plainParagraph = ({ text, level }: Line): string =>
   paragraph(emphasisRuns(text), level > 0 ? { style: `Heading${level}` } : {})
 
-/** The nearest one of its kind. */
-function likeFor(line: Line, near: readonly Piece[]): Piece | undefined {
+const isCounted = (line: Line): boolean => line.level > 0 || kindOf(line) !== ''
+/** Names of pictures and signatures aren't. */
+const isRunningText = ({ source }: Piece): boolean => !/<w:jc w:val="(?:center|right|end)"/.test(source)
+
+/** The nearest one of its kind. Below a new title that is running text, whatever stands before that. */
+function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
   const likes = near.filter(isLike)
@@ -122,7 +126,9 @@ function likeFor(line: Line, near: readonly Piece[]): Piece | undefined {
   const headsText = /^第|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
   const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
   const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
+  const text = isBelowTitle && !isCounted(line) ? ofKind.filter(sameLevel).find(isRunningText) : undefined
   return (
+    text ??
     ofKind.find(sameLevel) ??
     sameCount ??
     likes.find(piece => sameLevel(piece) && isPlain(piece)) ??
