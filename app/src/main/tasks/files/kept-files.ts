@@ -46,7 +46,7 @@ export class KeptFiles {
   /** What somebody else has saved while the step was at work. */
   private _theirs: string[]
   /** What the step has changed, as it was before, while its user looks at that. One that nobody can miss goes afterwards. */
-  private readonly _looked = new Map<string, { copy: string; removed?: () => Promise<void> }>()
+  private readonly _looked = new Map<string, { path: string; copy: string; removed?: () => Promise<void> }>()
 
   /**
    * With the `kept` ones of a step that the application's end has broken off. `remember` puts them into the record of the
@@ -124,7 +124,8 @@ export class KeptFiles {
           const reason = await this._reasonToTell(file, wish)
           if (reason) copies[reason].push(copy)
           // A kill may come before the look is over.
-          if (isLooked) this._looked.set(pathKey(path), { copy, ...(!reason && { removed: await noteBegun(copy) }) })
+          if (isLooked)
+            this._looked.set(pathKey(path), { path, copy, ...(!reason && { removed: await noteBegun(copy) }) })
           else if (!reason) await rm(copy, { force: true }).catch(() => {})
         }
       }
@@ -179,6 +180,11 @@ export class KeptFiles {
   /** Where the document is as the step has found it, while its user looks at what has become of it. */
   originalOf(path: string): string {
     return this._looked.get(pathKey(path))?.copy ?? ''
+  }
+
+  /** All that the step has changed, while its user looks at that. */
+  get looked(): string[] {
+    return [...this._looked.values()].map(({ path }) => path)
   }
 
   /** Answers where the step's version is once the earlier one has its place again. Fails while somebody has it open. */

@@ -7,7 +7,7 @@
  */
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
-import type { FileFingerprint, StepNote } from '../../../shared/tasks'
+import type { FileFingerprint, StepFileCheck, StepNote } from '../../../shared/tasks'
 import { fileFingerprint, isSameFingerprint } from '../../../system/file-version'
 import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
@@ -50,7 +50,7 @@ export async function checkMainFileAfterStep(
   const isAlone = plans.length === 1
   const original = isAlone && check.changed ? originalOf(round, check.path) : ''
   if (isAlone && !original) return kept.endLook()
-  const stepFileCheck = original ? { ...check, original, tip: toldOn(step) } : check
+  const stepFileCheck = original ? { ...check, ...allChanged(round, check.path, original), tip: toldOn(step) } : check
   // The wait may be long. Whatever ends the application meanwhile, the step is known to be done, and so is a task of one.
   if (isAlone) {
     sumUp(task)
@@ -61,9 +61,9 @@ export async function checkMainFileAfterStep(
   const decision = confirmations.wait(task.id, stepFileCheck)
   deps.emit('task', { taskId: task.id, stepIndex: step.index, stepFileCheck })
   const isUnwanted = (await decision) === 'stop' && !isOver(round) && original !== ''
-  const outcome = isUnwanted ? await takeBack(round, check.path, original) : undefined
-  if (outcome) {
-    addNotes(step, outcome)
+  const outcomes = isUnwanted ? await takeAllBack(round, check.path, original) : []
+  if (isUnwanted) {
+    addNotes(step, ...outcomes)
     // Its answer has said that the file is changed.
     const stepEnd = { status: 'done' as const, output: step.output }
     deps.emit('task', { taskId: task.id, stepIndex: step.index, stepEnd })
@@ -71,7 +71,8 @@ export async function checkMainFileAfterStep(
   await kept.endLook()
   if ((await decision) === 'continue' || isOver(round)) return
   step.isRejected = true
-  const error = outcome ? (outcome.kind === 'taken-back' ? TAKEN_BACK : noteText(outcome)) : STOPPED_AT_CHECK
+  const failures = outcomes.filter(({ kind }) => kind !== 'taken-back').map(noteText)
+  const error = isUnwanted ? failures.join('\n') || TAKEN_BACK : STOPPED_AT_CHECK
   Object.assign(task, { status: 'stopped', error, endedAt: Date.now() })
   await saveNow(task)
   if (isCurrent(round)) deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error } })
@@ -81,6 +82,24 @@ export async function checkMainFileAfterStep(
 function originalOf({ task, kept }: Round, path: string): string {
   const version = task.madeFrom?.find(made => made.isVersion && samePath(made.path, path))
   return kept.originalOf(path) || (version && existsSync(path) ? version.from : '')
+}
+
+const othersThan = (path: string, { kept }: Round): string[] => kept.looked.filter(other => !samePath(other, path))
+
+/** What the user is asked about: one answer holds for all that the step has changed. */
+function allChanged(round: Round, path: string, original: string): Pick<StepFileCheck, 'name' | 'original'> {
+  const others = othersThan(path, round)
+  if (others.length === 0) return { name: basename(path), original }
+  const copies = [original, ...others.map(other => round.kept.originalOf(other))]
+  return { name: [path, ...others].map(file => basename(file)).join('、'), original: copies.join('、') }
+}
+
+async function takeAllBack(round: Round, path: string, original: string): Promise<StepNote[]> {
+  const outcomes = [await takeBack(round, path, original)]
+  for (const other of othersThan(path, round)) {
+    outcomes.push(await takeBack(round, other, round.kept.originalOf(other)))
+  }
+  return outcomes
 }
 
 async function takeBack({ task, kept }: Round, path: string, original: string): Promise<StepNote> {

@@ -254,6 +254,25 @@ test('what a single agent has changed is kept or taken back, and a question has 
   expect([kept.task.status, paragraphsOf(path)[1], kept.checks.length]).toEqual(['done', '九十日内交货。', 1])
 })
 
+test('a change of two files is taken back from both', async () => {
+  const names = ['评估表.docx', '交接卡.docx']
+  const 护士 = (instruction: string) => {
+    const [, sign] = /【交付(\d{4})/.exec(instruction)!
+    const pair = '【原文】姓名：无名【改为】姓名：王芳'
+    return names.map(name => `【交付${sign}：${name}】\n${pair}\n【完${sign}】`).join('\n')
+  }
+  const { run, start, nextCheck, seen } = await documentTasks({ 护士 })
+  const folder = scratchDir()
+  const attachments = names.map(name => ({ name, path: writeDocx(join(folder, name), ['登记', '姓名：无名']) }))
+  const persons = () => attachments.map(({ path }) => paragraphsOf(path)[1])
+  const task = start({ mode: 'single', message: '两份都填上王芳', attachments })
+  expect((await nextCheck(task.id)).name).toBe(names.join('、'))
+  expect(persons()).toEqual(['姓名：王芳', '姓名：王芳'])
+  run.confirmStep(task.id, 'stop')
+  expect((await seen(task.id, 'taskEnd')).taskEnd).toMatchObject({ error: '已按你的要求撤回本次改动' })
+  expect(persons()).toEqual(['姓名：无名', '姓名：无名'])
+})
+
 test('only formatting by hand is a mark, and an unchanged file is read once', async () => {
   const folder = scratchDir()
   const file = join(folder, 'a.docx')
