@@ -82,7 +82,7 @@ test('a step whose backend has died still knows which version of the main docume
     return index < 2 ? callTools(['run_script', { script }]) : '完成'
   })
   const { id } = tasks.run.startTask({ mode: 'manual', message: '改', attachments: [{ name: 'x', path }] })
-  await tasks.seen(id, 'stepFileCheck')
+  await tasks.seen(id, 'taskEnd')
   expect(paragraphsOf(path)).toEqual(['同事的版本'])
 })
 
@@ -103,8 +103,7 @@ test('such a step still keeps the original of what it writes over', async () => 
   const [path, script] = [join(folder, '清单.txt'), join(folder, 'edit.py')]
   writeFileSync(path, '原文')
   writeFileSync(script, `open(${JSON.stringify(path)}, 'w').write('新')`)
-  // So short an answer may be the file's new text, which its model is asked about.
-  await using tasks = await routedTasks(['好', 'neither', callTools(['run_script', { script }]), '好'])
+  await using tasks = await routedTasks(['好', callTools(['run_script', { script }]), '好'])
   const notes = async (message: string) =>
     (await tasks.finish({ message, attachments: [{ name: '清单.txt', path }] })).steps[0]!.notes
   expect(await notes('写了什么？')).toEqual([])
