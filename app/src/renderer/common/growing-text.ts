@@ -55,8 +55,9 @@ export const showWriting = (element: HTMLElement, text: string): void => grow(el
 /** A text that doesn't grow, set like a document. */
 export const writing = (text: string): Markup => html`${blocksOf(text, [], typeset).map(blockOf)}`
 
-/** Its words as the page shows them, to be copied. */
-export const wordsOfWriting = (text: string): string => elementOf(html`<div>${writing(text)}</div>`).textContent
+/** Its words alone, without the tags that place a line. */
+export const wordsOfWriting = (text: string): string =>
+  mayPlace(text) ? elementOf(html`<div>${writing(text)}</div>`).textContent : text
 
 const blockOf = ({ text, before, markup, isSet, waiting }: NewBlock): Markup =>
   html`<span class="text-block ${isSet && 'set-block'} ${MARKS.test(text) && 'marks-only'}" data-fences="${waiting ? JSON.stringify(before) : ''}">${markup}</span>`

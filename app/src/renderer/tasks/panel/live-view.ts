@@ -19,6 +19,7 @@ import {
   showText,
   state,
   verbatim,
+  wordsOfWriting,
 } from '../../common'
 import type { LiveStep, TaskLiveModel } from '../records'
 import { renderEventLine } from './event-line'
@@ -122,7 +123,7 @@ function showStep(card: HTMLElement, step: LiveStep, index: number): void {
   card.dataset.status = step.status
   const boxes = [reasoning, text, output, error].map(part => $('.said', part))
   const written = [step.text.slice(-TEXT_SHOWN), step.output.slice(0, OUTPUT_SHOWN)].map(__i18n.translateRemarks)
-  const texts = [step.reasoning, ...written, step.error]
+  const texts = [step.reasoning, ...written.map(wordsOfWriting), step.error]
   followEnd([...boxes.slice(0, 2), events!], () => {
     boxes.forEach((box, place) => {
       box.parentElement!.hidden = !texts[place]

@@ -1,6 +1,6 @@
 /** The steps of a stored task: what each was told, did and answered. */
 import type { StepKbHit, TaskDetail, TaskStep } from '../../../shared/tasks'
-import { $, doerOf, fileName, html, type Markup, numbered, verbatim } from '../../common'
+import { $, doerOf, fileName, html, type Markup, numbered, verbatim, writing } from '../../common'
 import { renderEventsHtml } from './events-block'
 import { eventsOf, stepStatusText, strOf, tokText } from './figures'
 import { drawForTask, fact, passage, said, statusBadge, stepHead, told } from './parts'
@@ -44,7 +44,7 @@ function stepCard(step: TaskStep, index: number): Markup {
       ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}
       ${step.status !== 'stopped' && step.error && passage('错误', told(step.error, 'bad'))}
       ${passage('输入', said(__i18n.translateRemarks(strOf(step.input).slice(0, INPUT_SHOWN))))}
-      ${passage('输出', said(__i18n.translateRemarks(strOf(step.output).slice(0, OUTPUT_SHOWN))))}
+      ${passage('输出', said(writing(__i18n.translateRemarks(strOf(step.output).slice(0, OUTPUT_SHOWN)))))}
       ${passage(
         `执行过程（${events.length} 条事件）：`,
         html`<div class="events">${events.length > 0 ? renderEventsHtml(events) : html`<div class="hint">（无过程事件）</div>`}</div>`,
