@@ -171,11 +171,6 @@ export class Wish {
     const named = sections.filter(({ head }) => this.names(lines[head]!))
     return new Set(quoted.length === 1 ? quoted : named.flatMap(linesOf))
   }
-
-  /** How many pairs of neighbouring characters a line has in common with what is wanted. */
-  sharedWith({ pairs }: Pick<Spoken, 'pairs'>): number {
-    return [...pairs.keys()].filter(pair => this._text.includes(pair.toLowerCase())).length
-  }
 }
 
 /** "把删除30天前的备份改为…" takes its first words from the text, and orders nothing by them. */
