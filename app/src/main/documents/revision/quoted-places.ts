@@ -62,7 +62,9 @@ export const isAlone = (head: string, tail: string): boolean => !says(withoutNum
 export const goesOn = (old: string, now: string): boolean =>
   !/\n|^[|#>*-]/.test(now) && !numberAt(now).number && (/\p{P}$/u.test(old) || /^\p{P}/u.test(now))
 
-export const continued = (old: string, now: string): string => (/[a-z)][.,;:!?]$/i.test(old) ? ` ${now}` : now)
+/** Chinese has no blank between sentences. */
+export const continued = (old: string, now: string): string =>
+  /[a-z\d)%][.,;:!?]$/i.test(old) && !/^\p{Script=Han}/u.test(now) ? ` ${now}` : now
 
 /** A mark that the quotation lacks stands behind it already. */
 export const withoutDoubleMark = (now: string, old: string, next = ''): string =>
