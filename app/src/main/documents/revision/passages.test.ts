@@ -80,6 +80,16 @@ test.each([
   }
 })
 
+test.each([
+  ['It ends in 2026.', 'It may be renewed.', ' '],
+  ['工期到2026年。', '可以延长。', ''],
+  ['单价为15%.', '可以调整。', ''],
+])('behind "%s" goes on a sentence', (old, now, blank) => {
+  const text = `${old}${blank}Signed.\n`
+  const { content } = changedText(text, `【原文】${old}【此后新增】${now}【完】`, '补一句')
+  expect(content).toBe(text.replace(old, `${old}${blank}${now}`))
+})
+
 test('what stands in several places is changed in all where all are wanted, and a part of a figure is none of them', () => {
   const { content } = changedText(MANUAL, '【原文】8080【改为】8443【完】', '把8080全部改成8443')
   expect(content).toBe(MANUAL.replace(/(?<!1)8080/g, '8443'))
