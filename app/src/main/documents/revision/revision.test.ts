@@ -500,6 +500,14 @@ test.each([
 const GUIDE =
   '# 值班手册\n\n## 第一章 巡视\n\n| 部位 | 周期 |\n| --- | --- |\n| 轴承 | 2小时 |\n\n## 第二章 应急\n\n1. 按下停机按钮。\n2. 切断电源。\n\n发现异常立即报告值班长。\n\n## 第三章 值班长\n\n值班长组织交接班。\n\n本手册自发布之日起施行。\n'
 
+test('chapters with titles of one short word change places with all that is below them', () => {
+  const parts = ['Scope\n\nThe Seller delivers by May.', 'Fees\n\nThe Buyer pays monthly.', 'Term\n\nIt ends in June.']
+  const numbered = (texts: readonly string[]) => texts.map((text, at) => `# ${at + 1}. ${text}\n`).join('\n')
+  const swapped = numbered([parts[0]!, parts[2]!, parts[1]!])
+  const { content, kept } = changedText(numbered(parts), swapped.replaceAll('# ', ''), 'Swap sections 2 and 3')
+  expect([content, kept]).toEqual([swapped, []])
+})
+
 test('whoever writes the last part again may say below it that all others stay', () => {
   const part = '## 第三章 值班长\n\n值班长组织交接班并签字。\n\n本手册自发布之日起施行。\n\n其他内容保持不变。'
   expect(changedText(GUIDE, part, '交接班要签字').content).toBe(GUIDE.replace('交接班。', '交接班并签字。'))
