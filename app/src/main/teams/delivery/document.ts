@@ -10,14 +10,25 @@ import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { changeWordFile } from '../../documents/changed-document'
-import { isCsv, isDocx } from '../../documents/file-kinds'
+import { isCsv, isDocx, isPlainText } from '../../documents/file-kinds'
 import { joinWordFiles } from '../../documents/joined-word-file'
+import { markdownBlocks } from '../../documents/markdown-blocks'
 import { withBars } from '../../documents/markdown-table'
 import type { Changed } from '../../documents/revision'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
 import { teamOf } from '../round-home'
-import { deliveryName, safeFileName, stemOf, targetDocName, wantsDocx } from './file-names'
+import { previousFile } from './earlier-version'
+import {
+  cleanContractFileName,
+  deliveryName,
+  promisedFiles,
+  safeFileName,
+  stemOf,
+  targetDocName,
+  wantsDocx,
+  wantsPlainText,
+} from './file-names'
 import { withLinksFrom } from './relative-links'
 import { isWordPackage, renderDocxBuffer } from './texts'
 import type { Chapter } from './works'
@@ -76,16 +87,35 @@ function withoutTitleOf(first: string, text: string): string {
   return title.startsWith('#') && text.startsWith(`${title}\n`) && rest.startsWith('#') ? rest : text
 }
 
-/** A document of its own stands in the round's folder under its own name, in Word where the user has asked for that. */
-export async function writeApart({ outDir, userText }: TeamRound, chapter: Chapter): Promise<string> {
+/** A document of its own stands in the round's folder under its own name. */
+export async function writeApart(round: TeamRound, chapter: Chapter): Promise<string> {
+  const { outDir } = round
   const source = chapter.path ?? join(outDir, `${safeFileName(chapter.author)}.md`)
-  const isAsWanted = chapter.isWord || !wantsDocx(userText)
+  const isAsWanted = chapter.isWord || !(await isForWord(round, source, chapter.text))
   if (isAsWanted && !/\.(?:md|markdown)$/i.test(source)) return copyTo(source, join(outDir, basename(source)))
   const path = await freeFilePath(join(outDir, isAsWanted ? basename(source) : `${stemOf(source)}.docx`))
   const text = markdownFor(path, chapter)
   await writeWholeFile(path, isAsWanted ? text : await renderDocxBuffer(text))
   return path
 }
+
+/** Nobody sends a letter with raw marks, nor a plain text beside a Word file, unless somebody has asked for one. */
+async function isForWord(round: TeamRound, source: string, text: string): Promise<boolean> {
+  if (wantsDocx(round.userText)) return true
+  const promised = round.assignments.flatMap(({ deliverables }) => promisedFiles(deliverables))
+  const isNamed = promised.some(name => cleanContractFileName(name) === basename(source))
+  if (!isPlainText(source) || isNamed || wantsPlainText(round.userText)) return false
+  return isDocx(await previousFile(round)) || hasMarks(text)
+}
+
+const hasMarks = (text: string): boolean =>
+  markdownBlocks(text).some(
+    block =>
+      'rows' in block ||
+      block.alignment !== undefined ||
+      block.style?.startsWith('Heading') ||
+      block.runs.some(({ bold, italics, isUnderlined }) => bold || italics || isUnderlined),
+  )
 
 /** Whoever gets a Word file gets the texts that stand beside it in Word, too. */
 export async function besideWordFile(path: string, chapter: Chapter): Promise<Chapter> {

@@ -29,6 +29,9 @@ export const stemOf = (path: string): string => basename(path, extname(path))
 
 export const wantsDocx = (goal: string): boolean => /docx|\.doc\b|\bword\b/i.test(goal)
 
+/** As a form, not as a file that the goal speaks of. */
+export const wantsPlainText = (goal: string): boolean => /(?<!\.)\b(?:txt|markdown)\b|纯文本|plain text/i.test(goal)
+
 export const safeFileName = (name: string): string =>
   name.replace(FORBIDDEN, '_').replace(/\s+/g, bilingual('', ' ')).trim()
 

@@ -380,6 +380,32 @@ test.each([{ makes: 'apart' }, {}])(
   },
 )
 
+const LETTER = '# 报审函\n\n请在**1月15日前**审完。\n\n<p align="right">周国栋</p>'
+
+test.each([
+  ['写一封报审函', '报审函', LETTER, '报审函.docx'],
+  ['写一封报审函', '报审函', '请在1月15日前审完。', '报审函.docx'],
+  ['写一封报审函', '报审函.txt', LETTER, '报审函.txt'],
+  ['写一封报审函，存成txt', '报审函', LETTER, '报审函.txt'],
+])('a letter beside a book in Word is sent in Word, too, unless asked for otherwise: %s, %s', async (...row) => {
+  const [said, deliverable, text, name] = row
+  const team = await withBook()
+  const plan = planOf('丁', {}, { 丁: { task: '写报审函', makes: 'apart', deliverables: [deliverable] } })
+  Object.assign(team.answers, { plan, 丁: handsIn(text) })
+  const { finalFile } = await team.run(said)
+  expect(basename(finalFile!)).toBe(name)
+  if (name.endsWith('.docx')) expect(paragraphsOf(finalFile!).join()).not.toMatch(/[*<#]/)
+})
+
+test.each([
+  [LETTER, '报审函.docx'],
+  ['请在1月15日前审完。', '报审函.txt'],
+])('a letter alone is a Word file where it has marks that only Word shows as meant: %j', async (text, name) => {
+  const plan = planOf('甲', {}, { 甲: { task: '写报审函', makes: 'apart', deliverables: ['报审函'] } })
+  const team = await teamAtWork({ plan, 甲: handsIn(text) })
+  expect(basename((await team.run('写一封报审函')).finalFile!)).toBe(name)
+})
+
 test('a workbook that is the deliverable is changed where it is, or by a copy, and its version from before stays', async () => {
   const team = await teamAtWork({
     plan: planOf('甲', {}, { 甲: { task: '做报价表', deliverables: ['报价表.xlsx'] } }),
