@@ -18,7 +18,6 @@ import type { Changed } from '../../documents/revision'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
 import { teamOf } from '../round-home'
-import { previousFile } from './earlier-version'
 import {
   cleanContractFileName,
   deliveryName,
@@ -87,11 +86,11 @@ function withoutTitleOf(first: string, text: string): string {
   return title.startsWith('#') && text.startsWith(`${title}\n`) && rest.startsWith('#') ? rest : text
 }
 
-/** A document of its own stands in the round's folder under its own name. */
-export async function writeApart(round: TeamRound, chapter: Chapter): Promise<string> {
+/** A document of its own stands in the round's folder under its own name. `previous` is the team's last deliverable. */
+export async function writeApart(round: TeamRound, chapter: Chapter, previous: string): Promise<string> {
   const { outDir } = round
   const source = chapter.path ?? join(outDir, `${safeFileName(chapter.author)}.md`)
-  const isAsWanted = chapter.isWord || !(await isForWord(round, source, chapter.text))
+  const isAsWanted = chapter.isWord || !isForWord(round, source, chapter.text, previous)
   if (isAsWanted && !/\.(?:md|markdown)$/i.test(source)) return copyTo(source, join(outDir, basename(source)))
   const path = await freeFilePath(join(outDir, isAsWanted ? basename(source) : `${stemOf(source)}.docx`))
   const text = markdownFor(path, chapter)
@@ -100,12 +99,12 @@ export async function writeApart(round: TeamRound, chapter: Chapter): Promise<st
 }
 
 /** Nobody sends a letter with raw marks, nor a plain text beside a Word file, unless somebody has asked for one. */
-async function isForWord(round: TeamRound, source: string, text: string): Promise<boolean> {
+function isForWord(round: TeamRound, source: string, text: string, previous: string): boolean {
   if (wantsDocx(round.userText)) return true
   const promised = round.assignments.flatMap(({ deliverables }) => promisedFiles(deliverables))
   const isNamed = promised.some(name => cleanContractFileName(name) === basename(source))
   if (!isPlainText(source) || isNamed || wantsPlainText(round.userText)) return false
-  return isDocx(await previousFile(round)) || hasMarks(text)
+  return isDocx(previous) || hasMarks(text)
 }
 
 const hasMarks = (text: string): boolean =>

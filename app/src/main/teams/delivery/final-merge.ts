@@ -51,7 +51,7 @@ export async function pmMergeFinal(context: TeamContext, round: TeamRound): Prom
   const { chapters } = document
   Object.assign(beside, { material: document.material })
   if (chapters.length === 0 && beside.apart.length + beside.others.length > 0) {
-    return deliver(() => handOverFile(context, round, beside))
+    return deliver(() => handOverFile(context, round, beside, previous))
   }
   if (document.isWhole || !isShort(chapters)) return deliver(() => joinChapters(context, round, document, beside))
   // Whatever a model makes of nothing, it isn't the team's work.
@@ -117,9 +117,9 @@ async function changePrevious(
 }
 
 /** A summary, a translation or a workbook: nothing that could be put together. */
-async function handOverFile(context: TeamContext, round: TeamRound, beside: Beside): Promise<Result> {
+async function handOverFile(context: TeamContext, round: TeamRound, beside: Beside, previous: string): Promise<Result> {
   const [[text, ...apart], [file, ...others]] = [beside.apart, beside.others]
-  const path = text ? await writeApart(round, text) : await copyTo(file!.path, join(round.outDir, file!.name))
+  const path = text ? await writeApart(round, text, previous) : await copyTo(file!.path, join(round.outDir, file!.name))
   const left = text ? { ...beside, apart } : { ...beside, others }
   const verdict = await review(context, round, { path }, { beside: left })
   return { document: { path }, verdict, beside: left }

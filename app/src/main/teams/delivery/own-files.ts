@@ -9,6 +9,8 @@ import { freeFolderPath } from '../../../system/free-names'
 import { entriesIn } from '../../../system/lenient-files'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
 import { cutWhole } from '../../../system/util'
+import { isInWorkFolder } from '../../model-loop/work-folder'
+import { isResultFile } from '../../tasks/files/earlier-files'
 import { walkFiles } from '../../tasks/files/folder-walk'
 import type { TeamAssignment, TeamFile, TeamRound } from '../round'
 import { fileOf, isDraft, isNamedLike, isNobodysWork, safeFileName, uniqueFiles } from './file-names'
@@ -46,7 +48,9 @@ export async function ownFiles(
   const found = inFolder.map(({ path }) => path).sort((one, other) => one.localeCompare(other, 'zh', { numeric: true }))
   const taken = takenFiles(round, assignment)
   const beside = named.filter(({ path }) => isBelow(round.outDir, path) && !taken(path))
-  const inPlace = uniqueFiles([...found.map(fileOf), ...beside])
+  const isHelper = ({ path, name }: TeamFile) =>
+    isInWorkFolder(folder ?? round.outDir, path) && !isResultFile(path) && !isNamedLike(deliverables, name)
+  const inPlace = uniqueFiles([...found.map(fileOf), ...beside]).filter(file => !isHelper(file))
   const hasResult = inPlace.some(({ name }) => !isDraft(name) && !PROGRAM.test(name))
   const files = hasResult
     ? inPlace
