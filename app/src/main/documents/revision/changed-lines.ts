@@ -110,6 +110,11 @@ export class ChangedLines {
   /** Answers what couldn't be brought in. */
   change(place: Place, { quoted, wanted, isMore }: Change): NewLine[] {
     if (isMore) return this._add(place, quoted, wanted)
+    if (wanted.length === 0 && place.lines.every(own => this._lines[own]!.drawn)) {
+      const gone = new Set(place.lines.map(own => this._own[own]!))
+      this._version = this._version.filter(line => !gone.has(line))
+      return []
+    }
     const quotedBy = quotedIn(quoted, wanted)
     const unplaced: NewLine[] = []
     const say = (index: number, now: NewLine | undefined): NewLine => {

@@ -35,3 +35,15 @@ test.each([
   const wanted = BEFORE.toSpliced(4, 0, second!).toSpliced(2, 0, first!).filter(Boolean)
   expect(paragraphsOf(file)).toEqual(wanted)
 })
+
+test('a quoted picture can go', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '方案.docx')
+  const markdown = `布置\n\n![塔吊](${writePicture(join(folder, '11.png'), 11)})\n\n完`
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  const pieces: Uint8Array[] = []
+  const version = { text: `【原文】${A}【改为】（删除）\n【完】` }
+  for await (const piece of changedWordFile({ file, version, wish: '塔吊的照片不要了' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(paragraphsOf(file)).toEqual(['布置', '完'])
+})

@@ -19,7 +19,7 @@ export function pictureQuoted(lines: readonly Line[], { old, now, isMore }: Pass
   if (drawn.length === 0) return undefined
   const found = { quoted: [lines[drawn[0]!]!], places: drawn.map(own => ({ lines: [own] })) }
   if (isMore) return { ...found, now, isMore }
-  if (maybeGone(now)) return { ...found, now: '' }
+  if (!now || maybeGone(now)) return { ...found, now: '' }
   const behind = linesOf(now)
   const at = behind.indexOf(last!)
   return at < 0 ? undefined : { ...found, now: behind.slice(at + 1).join('\n'), isMore: true }

@@ -51,7 +51,7 @@ export function withQuoted(
     ? changed.content.replace(/[\u{f0000}-\u{ffffd}]/gu, mask => changes[mask.codePointAt(0)! - MASK]?.text ?? mask)
     : withDifferences(text, changes)
   // Also where its last lines are gone.
-  const ended = content.trimEnd() + /\s*$/.exec(text)![0]
+  const ended = content.trimEnd() + text.slice(text.trimEnd().length)
   return {
     content: isWindows ? ended.replaceAll('\n', '\r\n') : ended,
     changes:
