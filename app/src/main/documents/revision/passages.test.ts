@@ -13,6 +13,16 @@ const SIGNATURES = '甲方签字：______________\n\n____________________\n\n日
 const LISTS = '- 停止服务\n- 删除目录\n\n| 角色 | 人员 |\n| --- | --- |\n| 值班 | 张三 |\n'
 const MANUAL = [INSTALL, PORTS, LISTS, SIGNATURES].join('\n')
 
+/** Of a Word file with such lines, once the answer is in it. */
+async function paragraphsWith(lines: readonly string[], text: string, wish: string): Promise<string[]> {
+  const paragraphs = lines.map(line => `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`)
+  const file = writeWordXml(join(scratchDir(), '文件.docx'), paragraphs.join(''))
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  return paragraphsOf(file)
+}
+
 test.each([
   ['a section with its code', `【原文】${INSTALL}【改为】（删除）`, `${INSTALL}\n`, ''],
   ['lines to sign on', `【原文】${SIGNATURES}【改为】（删除）`, `\n${SIGNATURES}`, ''],
@@ -99,6 +109,15 @@ test('what stands in several places is changed in all where all are wanted, and 
   expect(changedText(twice, pairs, '改时间').content).toBe(twice.replace('九', '八').replace('九', '十'))
 })
 
+test('a longer name takes the place of a short one, but not where it stands already', async () => {
+  const lines = ['甲方（买方）：东江水厂', '甲方负责验收。', '逾期的，甲方可以解约。']
+  const wanted = [lines[0], ...lines.slice(1).map(line => line.replace('甲方', '甲方（买方）'))]
+  const [wish, answer] = ['正文里的甲方写成甲方（买方）', '【原文】甲方【改为】甲方（买方）【完】']
+  expect(changedText(lines.join('\n\n'), answer, wish).content).toBe(wanted.join('\n\n'))
+  expect(changedText(wanted.join('\n\n'), answer, wish)).toMatchObject({ changes: 0, unplaced: [] })
+  expect(await paragraphsWith(lines, answer, wish)).toEqual(wanted)
+})
+
 const LEASE = [
   '七、维修',
   '7.2 房屋由甲方交付。',
@@ -124,12 +143,7 @@ test.each([
 ])('adding takes nothing away: %s', async (_what, answer, wanted) => {
   const text = `${LEASE.join('\n\n')}\n`
   expect(changedText(text, answer, '补充一条').content).toBe(`${wanted.join('\n\n')}\n`)
-  const paragraphs = LEASE.map(line => `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`)
-  const file = writeWordXml(join(scratchDir(), '租约.docx'), paragraphs.join(''))
-  const pieces: Uint8Array[] = []
-  for await (const piece of changedWordFile({ file, version: { text: answer }, wish: '补充一条' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
-  expect(paragraphsOf(file)).toEqual(wanted)
+  expect(await paragraphsWith(LEASE, answer, '补充一条')).toEqual(wanted)
 })
 
 test('where more is wanted and a paragraph is replaced by another, that one stays until its author says otherwise', () => {
@@ -147,10 +161,6 @@ test('where more is wanted and a paragraph is replaced by another, that one stay
 test('behind a line to sign on stands another one, and no table', async () => {
   const signed = (who: string) => `${who}：____________\t日期：________`
   const line = signed('甲方').replace('\t', '</w:t><w:tab/><w:t>')
-  const file = writeWordXml(join(scratchDir(), '协议.docx'), `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`)
   const text = `【原文】${signed('甲方')}【此后新增】${signed('见证人')}\n【完】`
-  const pieces: Uint8Array[] = []
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '加上见证人' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
-  expect(paragraphsOf(file)).toEqual([signed('甲方'), signed('见证人')])
+  expect(await paragraphsWith([line], text, '加上见证人')).toEqual([signed('甲方'), signed('见证人')])
 })

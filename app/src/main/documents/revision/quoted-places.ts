@@ -38,6 +38,10 @@ export const isName = ({ old, now, isMore }: Passage): boolean =>
 export const isForAll = ({ old, isMore }: Passage, wish: string): boolean =>
   !isMore && EVERYWHERE.test(wish) && wish.includes(old)
 
+/** Whether a quotation is part of what is wanted there already: of "甲方" and "甲方（买方）", both may stand in a text. */
+export const isSaid = (text: string, at: number, { old, now }: Passage): boolean =>
+  placesOf(now, old).some(within => within <= at && text.startsWith(now, at - within))
+
 /**
  * Pairs stand in the order of the text. One that is given as often as its quotation stands there means each place once, and
  * else the place between those of its neighbours is meant. `all` has the places of each pair; nothing where nobody knows.

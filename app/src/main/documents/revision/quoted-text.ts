@@ -13,6 +13,7 @@ import {
   isAlone,
   isForAll,
   isName,
+  isSaid,
   lineBefore,
   placeAmong,
   placesOf,
@@ -89,7 +90,8 @@ function changesIn(text: string, passages: readonly Passage[], wish: Wanted) {
     const isShared = places.length === 1 && passages.some(other => other !== passage && other.old === passage.old)
     if (isShared && !change.isMore && passage.now)
       return differencesIn(passage.old, passage.now).map(each => shifted(each, places[0]!))
-    return meantPlaces.length > 0 ? meantPlaces.map(place => changeAt(text, change, place)) : undefined
+    const open = isEverywhere ? meantPlaces.filter(place => !isSaid(text, place, passage)) : meantPlaces
+    return meantPlaces.length > 0 ? open.map(place => changeAt(text, change, place)) : undefined
   })
   return { found, kept }
 }
