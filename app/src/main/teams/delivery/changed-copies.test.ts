@@ -2,9 +2,11 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
 import { handsIn, json, linesOf, planOf, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { paragraphsOf, writeDocx } from '../../../../test/support/word'
+import { pairsLeft } from './changed-copies'
 
 const pair = (old: string, now: string, mark = '改为') => `【原文】${old}【${mark}】${now}`
 const PAIRS = /【(?:原文|改为|此后新增|完)/
@@ -95,4 +97,13 @@ test('who is to follow what a reviewer has remarked in the last round reads that
     expect(team.askedOf(who).at(-1)!.text).toContain('审核意见和文件（执行的成员会收到全文')
   expect(team.askedOf('甲')[1]!.text).toContain('1. 牛奶要每天检查。')
   expect(readFileSync(finalFile!, 'utf8')).toBe('# 手册\n\n牛奶每天检查一次。\n\n每天消毒。\n')
+})
+
+test('a change is left to be made though the document has said the same elsewhere before', async () => {
+  const folder = scratchDir()
+  const file = (name: string, ...lines: string[]) => writeDocx(join(folder, name), lines)
+  const [own, other, wanted] = ['水泵保修一年。', '阀门：水泵保修一年。人为损坏除外。', '水泵保修一年。人为损坏除外。']
+  const earlier = file('旧.docx', own, other)
+  expect(await pairsLeft(pair(own, wanted), file('未改.docx', own, other), earlier)).toContain(wanted)
+  expect(await pairsLeft(pair(own, wanted), file('已改.docx', wanted, other), earlier)).toBe('')
 })

@@ -57,13 +57,14 @@ export async function changeCopy(
   return unplaced
 }
 
-/** Without those that a document has already. */
-export async function pairsLeft(pairs: string, path: string): Promise<string> {
+/** Without those that have come into a document since it was as it is at `earlier`. */
+export async function pairsLeft(pairs: string, path: string, earlier: string): Promise<string> {
   const bare = (text: string) => text.replace(/[\s*#`|]/g, '')
-  const text = bare(await readArtifactText(path))
+  const [text, textBefore] = [bare(await readArtifactText(path)), bare(await readArtifactText(earlier))]
+  const hasCome = (words: string) => words === '' || text.split(words).length > textBefore.split(words).length
   return pairsIn(pairs, ({ old, now, isMore }) => {
     const [before, after] = [bare(old), bare(isMore ? old + now : now)]
-    return text.includes(after) && (isMore || after.includes(before) || !text.includes(before))
+    return hasCome(after) && (isMore || after.includes(before) || !text.includes(before))
   })
 }
 

@@ -141,7 +141,8 @@ async function bringInAll(
   for (const work of changing) {
     for (const each of work.documents.flatMap(own => withPairs(own, work.assignment))) {
       // After a kill, some of them may be in it already.
-      const document = { ...each, text: hasAskedPassages(each.text) ? await pairsLeft(each.text, path) : each.text }
+      const isOfPairs = hasAskedPassages(each.text)
+      const document = isOfPairs ? { ...each, text: await pairsLeft(each.text, path, round._earlierFile) } : each
       if (!document.text) continue
       const outcome = await bringIn(path, document, wishOf(round, work.assignment), round._earlierFile, ask)
       if (outcome.changes > 0) effective.add(work)
