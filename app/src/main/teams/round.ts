@@ -87,6 +87,8 @@ export interface TeamAssignment extends PlannedAssignment {
   _revisionNote?: string
   /** Its work was missing once. */
   _isAskedAgain?: boolean
+  /** The goal as its last run has read it. */
+  _goal?: string
   /** One more line for its request. */
   _correctionPrefix?: string
 }

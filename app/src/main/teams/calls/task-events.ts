@@ -48,6 +48,8 @@ function progressText(name: string, { stepStart, stepEnd, taskStopping, stepInde
     return `▶ ${name} 开始${step}：${stepStart.agentName || name}${stepStart.localExec ? '（本地直呼 · 0 token）' : ''}`
   }
   if (!stepEnd) return taskStopping ? `⏸ ${name} 的执行正在停止…` : ''
+  // Whoever has stopped it has told why.
+  if (stepEnd.status === 'stopped') return ''
   const isOk = stepEnd.status === 'done'
   const tail = truncate((isOk ? stepEnd.output : stepEnd.error)?.trim(), 300)
   return `${isOk ? '✔' : '✘'} ${name} ${step}${isOk ? '完成' : '失败'}${tail && `：${tail}`}`

@@ -46,6 +46,13 @@ export function addToGoal(round: TeamRound, { text, attachments }: Goal): void {
 
 export const addedToGoal = (text: string): string => `\n【用户补充要求】${text}`
 
+/** Whoever has begun since the user said this works by it already. */
+function hasRead({ userText }: TeamRound, { status, _goal = '' }: TeamAssignment, text: string): boolean {
+  const added = addedToGoal(text)
+  const place = userText.lastIndexOf(added)
+  return status === 'running' && place >= 0 && _goal.startsWith(userText.slice(0, place + added.length))
+}
+
 const attach = (round: TeamRound, files: readonly Attachment[]): void => {
   round.attachments.push(...files.filter(({ path }) => !round.attachments.some(file => file.path === path)))
 }
@@ -224,8 +231,9 @@ function correct(context: TeamContext, round: TeamRound, text: string, reply: Ad
 const NOTED = '已收到并纳入跟进。'
 
 /**
- * Who is at work begins again, who hasn't begun is told, and who has finished goes over its work, as does whoever builds on
- * that. In doubt they hear the user's own words, once they have ended what they do. The chat names them.
+ * Who is at work begins again, unless it has begun with this, who hasn't begun is told, and who has finished goes over its
+ * work, as does whoever builds on that. In doubt they hear the user's own words, once they have ended what they do. The
+ * chat names them.
  */
 function adjusted(context: TeamContext, round: TeamRound, text: string, reply: Adjustment | undefined): string {
   const { action, summary = '', correction = '', targets = [], successor = '' } = reply ?? {}
@@ -236,7 +244,10 @@ function adjusted(context: TeamContext, round: TeamRound, text: string, reply: A
   // Nobody else need hear that a member does what another has done.
   const meant = taken?.length ? taken : meantBy(context, round, targets, isClear)
   const team = teamOf(context, round)
-  const told = meant.filter(each => each.status === 'pending' || mayRedo(context, round, each))
+  const knowing = taken?.length ? [] : meant.filter(each => hasRead(round, each, text))
+  const told = meant.filter(
+    each => each.status === 'pending' || knowing.includes(each) || mayRedo(context, round, each),
+  )
   const nameOf = ({ memberId }: TeamAssignment) => memberName(team, memberId)
   const redo = (assignment: TeamAssignment, why: string) => {
     assignment.pendingCorrection = why
@@ -245,12 +256,12 @@ function adjusted(context: TeamContext, round: TeamRound, text: string, reply: A
   for (const assignment of told) {
     const wish = (isClear && correction) || text
     if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, wish)
-    else redo(assignment, wish)
+    else if (!knowing.includes(assignment)) redo(assignment, wish)
   }
   const changed = isClear ? told.filter(({ status }) => status === 'done') : []
   for (const other of round.assignments) {
     const basis = changed.find(({ memberId }) => other.dependsOn.includes(memberId))
-    const isOutdated = basis && other.status === 'running' && !meant.includes(other)
+    const isOutdated = basis && other.status === 'running' && (!meant.includes(other) || knowing.includes(other))
     if (isOutdated && mayRedo(context, round, other)) redo(other, changedBefore(nameOf(basis)))
   }
   // The contract binds them all, and the user's word is newer.

@@ -55,7 +55,7 @@ const tellFailure = ({ log }: TeamContext, error: unknown): void => log(`断点�
 
 function serializeRound(round: TeamRound): RoundCheckpoint {
   const { scope, _team, _checks, _judged, _confirm, _interruptNoticeSent, _recorded, ...kept } = round
-  const assignments = kept.assignments.map(({ _correctionPrefix, ...assignment }) => assignment)
+  const assignments = kept.assignments.map(({ _correctionPrefix, _goal, ...assignment }) => assignment)
   return { ...kept, assignments, _workedMs: workedMs(round) }
 }
 

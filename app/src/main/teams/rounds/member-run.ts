@@ -119,7 +119,7 @@ function beginRedo(context: TeamContext, round: TeamRound, assignment: TeamAssig
   const revision = ++assignment.revisionRound
   assignment._revisionNote = correction
   keepForRedo(assignment)
-  const text = `@${name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n${correction}`
+  const text = `@${name} 用户提出了新的要求，请在已有成果上落实：\n${correction}`
   pmTells(context, round, memberId, 'revise', text, { assignmentId: assignment.id, revision, generated: 'model' })
   return true
 }

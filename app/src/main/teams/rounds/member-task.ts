@@ -122,7 +122,7 @@ function startMemberTask(
     by: { teamId: team.id, round, memberId: member.id, role: 'member' },
     owner: { round, assignment: { id: assignment.id, memberId: member.id } },
   })
-  assignment.taskId = started.id
+  Object.assign(assignment, { taskId: started.id, _goal: round.userText })
   if (!round.memberTasks.includes(started.id)) round.memberTasks.push(started.id)
   // A kill must not forget which task knows of the letters that are sent from now on.
   saveRound(context, round)

@@ -165,6 +165,27 @@ test('a correction reaches members that work, wait or have finished, and the mer
   expect(team.askedOf('merge')[0]!.text).toContain('甲和丙的金额改用万元')
 })
 
+test('who begins while the manager judges a correction has read it, and isn’t stopped for it', async () => {
+  const { promise: isSaid, resolve: begin } = Promise.withResolvers<void>()
+  const { promise: isJudged, resolve: judge } = Promise.withResolvers<void>()
+  const { promise: isTold, resolve: finish } = Promise.withResolvers<void>()
+  const team = await teamAtWork({
+    plan: planOf('甲', {}, { 甲: { scope: '只写一章' } }),
+    adjust: () => isJudged.then(() => json({ action: 'adjust', targetMemberIds: ['甲'], correction: '改用万元' })),
+    '甲?': () => isSaid.then(() => json({ ack: '写一章' })),
+    甲: () => isTold.then(() => saves('甲.md', '甲写的正文')),
+  })
+  await team.sayUntil('甲?', GOAL)
+  await team.sayUntil('adjust', '金额改用万元')
+  begin()
+  await team.hasAsked('甲')
+  judge()
+  await expect.poll(team.chat).toContain('由这些成员落实：甲。')
+  finish()
+  expect(await team.ended()).toMatchObject({ status: 'done' })
+  expect(team.askedOf('甲').map(({ text }) => text)).toEqual([expect.stringContaining('金额改用万元')])
+})
+
 test('a correction for everybody opens finished work first, and nobody reviews a draft that is to be changed', async () => {
   const { promise: isJudged, resolve: judge } = Promise.withResolvers<void>()
   const { promise: isWritten, resolve: write } = Promise.withResolvers<void>()

@@ -298,6 +298,11 @@ export const roundMessages: MessageForms = {
       "@{1} Your work isn't there: {2}. Please hand it in completely now.",
     ],
     [
+      '@{name} 用户提出了新的要求，请在已有成果上落实：\n{rest}',
+      '@{1} The user has asked for something else. Please work it into what you have:\n{2}',
+    ],
+    // In older chats.
+    [
       '@{name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n{rest}',
       "@{1} Your work needs a correction.\nRevise your last version as follows; don't start over:\n{2}",
     ],
