@@ -138,11 +138,13 @@ export class ChangedLines {
 
   private _changesIn(own: number, old: string, now: string, at: number | undefined): Difference[] | undefined {
     const line = this._lines[own]!
-    const cells = line.cells?.length ?? 0
+    const { cells = [] } = line
     const wanted = now.split('\t').length
     // Whoever quotes a row leaves out the empty cells at its end, and may fill them.
-    if (wanted > 1 && wanted <= cells && old.trim() === line.text.trim())
-      return differencesIn(line.text, now + '\t'.repeat(cells - wanted))
+    if (wanted > 1 && wanted <= cells.length && old.trim() === line.text.trim()) {
+      const free = cells.slice(wanted)
+      return differencesIn(line.text, now + (free.some(cell => cell.trim()) ? '' : '\t'.repeat(free.length)))
+    }
     // Word may have put the number there that was quoted.
     const bare = (words: string) => (line.number ? withoutShown(words.trim(), line) : withoutNumber(words))
     if (at === undefined) return changesFrom(line.text, old, now) ?? changesFrom(line.text, bare(old), bare(now))

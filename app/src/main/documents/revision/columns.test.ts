@@ -29,6 +29,7 @@ const word = (rows: Rows) =>
     .join('')}</w:tbl>`
 
 const MORE = ['点位|数值|单位|时间', 'K1|35|dB|9:00', 'K2|41|dB|9:10']
+const WITHOUT_LAST = TABLE.map(row => row.slice(0, row.lastIndexOf('|')))
 const LESS = ['点位|时间', 'K1|9:00', 'K2|9:10']
 
 test.each<[string, string, string, Rows]>([
@@ -44,6 +45,8 @@ test.each<[string, string, string, Rows]>([
   ['a column less, as it was asked', '把数值这一列删掉', markdown(LESS), LESS],
   ['a column less, which is named by its place', '删掉中间那列', markdown(LESS), LESS],
   ['a column less, by pairs', '数值不用报了', pairs(LESS), LESS],
+  ['its last column gone, by pairs', '时间不用报了', pairs(WITHOUT_LAST), WITHOUT_LAST],
+  ['its last cell emptied', 'K2的时间先空着', '【原文】K2\t41\t9:10【改为】K2\t41\t【完】', TABLE.with(2, 'K2|41|')],
   [
     'a column less, which nobody has asked for',
     'K2的时间改成9:15',

@@ -34,8 +34,9 @@ export function inColumns(
       // A quotation loses the empty cells at its end. Those of merged ones are left out.
       const isEven = rows.every(own => !lines[own]!.starts)
       const count = isEven ? Math.min(...rows.map(own => lines[own]!.cells!.length)) : 0
-      for (const at of added) {
-        const missing = count - version[at]!.cells!.length
+      const quoted = wish === undefined ? rows.flatMap(own => plan.reworded.get(own) ?? []) : []
+      for (const at of [...added, ...quoted]) {
+        const missing = count - (version[at]!.cells?.length ?? count)
         if (missing > 0) written[at] = withCells(version[at]!, [...version[at]!.cells!, ...Array(missing).fill('')])
       }
       continue
