@@ -47,13 +47,13 @@ test('from the page a goal becomes a file, though the application is killed on t
   await enterTeamChat(page)
   await shown('.group-messages').toContain('上次任务因中断未完成')
   await send('继续')
-  await shown('.group-tasks').toMatch(/完成\s+调用 3 个主业务Agent｜模型 2 次/)
+  await shown('.group-tasks').toMatch(/完成\s+调用 3 个主业务Agent｜模型 4 次/)
   expect(
     models.asked
       .slice(2)
       .map(({ who }) => who)
       .sort(),
-  ).toEqual(['merge', '丙', '丙', '乙', '甲'])
+  ).toEqual(['again', 'merge', 'review', '丙', '丙', '乙', '甲'])
   await page.getByRole('button', { name: '📎 技术标.docx' }).click()
   const file = join(folder, '技术标.docx')
   await expect.poll(() => application.opened()).toEqual([{ path: file }])
