@@ -164,3 +164,15 @@ test('behind a line to sign on stands another one, and no table', async () => {
   const text = `【原文】${signed('甲方')}【此后新增】${signed('见证人')}\n【完】`
   expect(await paragraphsWith([line], text, '加上见证人')).toEqual([signed('甲方'), signed('见证人')])
 })
+
+const SIGNED = '甲方（盖章）：        签字日期：2027年3月1日'
+
+test.each([
+  '【原文】签字日期【改为】签字日期：2027年3月4日\n【完】',
+  '【原文】签字日期：2027年3月1日【改为】签字日期：2027年3月4日\n【完】',
+  '签字日期：2027年3月4日',
+  '2027年3月4日',
+])('of several entries in one line, only the meant one changes: %j', answer => {
+  const text = `协议\n\n签字日期以盖章为准。\n\n${SIGNED}\n`
+  expect(changedText(text, answer, '签字日期往后推三天').content).toBe(text.replace('1日', '4日'))
+})
