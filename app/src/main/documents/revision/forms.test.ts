@@ -70,6 +70,7 @@ test.each([
   ],
   ['room below the labels', ROTA, '姓名：赵强\n工号：A017\n班次：夜班', ROTA_FILLED],
   ['a new row where rows are free', ROTA, '姓名\t工号\t班次\n赵强\tA017\t夜班', ROTA_FILLED],
+  ['a free row that is quoted as such', ROTA, pairs(['| | | |', '| 赵强 | A017 | 夜班 |']), ROTA_FILLED],
   ['boxes to tick', TICKS, '是否住院：是\n是否过敏\t否', TICKED],
   [
     'labels that have their room behind them',
