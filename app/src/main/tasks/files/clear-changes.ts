@@ -25,8 +25,9 @@ export async function clearCopy(
 ): Promise<ClearCopy | null> {
   const { version, wish } = change
   const text = 'text' in version ? version.text : typeof version.file === 'string' ? await textOf(version.file) : ''
-  const isNew = first.unplaced.length > 0 && first.known === 0 && passagesIn(text).length === 0
-  const isOpen = first.kept.length > 0 || first.isRetold || isNew
+  // A text that was translated, or written anew, has lines that no comparison finds.
+  const isLost = first.unplaced.length > 0 && passagesIn(text).length === 0
+  const isOpen = first.kept.length > 0 || first.isRetold || isLost
   if (!isOpen || !text) return null
   const file = typeof change.file === 'string' ? change.file : path
   const said = await changesMeant(ask, basename(path), await textOf(file), text)
