@@ -7,7 +7,7 @@ import type { Passage } from './passage-forms'
 
 const GAP = /[^\S\n]{2,}|[\t\u3000]/
 const LABEL = /^[^：:\n]{1,20}[：:]/
-const shapeOf = (text: string): string => text.replace(/\d+/g, '#')
+const figuresMasked = (text: string): string => text.replace(/\d+/g, '#')
 
 const entriesIn = (lines: readonly Line[]): string[][] =>
   lines.flatMap(({ text, cells }) => (cells ? [] : [text.split(GAP).filter(Boolean)]))
@@ -25,12 +25,12 @@ export function entryAnswered(lines: readonly Line[], answer: string): Passage |
     return same === undefined ? undefined : { old: same, now }
   }
   const values = entries.map(entry => entry.replace(LABEL, '').trim())
-  const old = /\d/.test(now) ? only(values.filter(value => shapeOf(value) === shapeOf(now))) : undefined
+  const old = /\d/.test(now) ? only(values.filter(value => figuresMasked(value) === figuresMasked(now))) : undefined
   return old === undefined ? undefined : { old, now }
 }
 
 /** "签字日期" that becomes "签字日期：3月4日" where another date stands behind it. */
-export function withValue(lines: readonly Line[], passage: Passage): Passage {
+export function withWholeEntry(lines: readonly Line[], passage: Passage): Passage {
   const { old, now, isMore } = passage
   const isLabelOf = (entry: string) => entry.startsWith(old) && /^[：:]\s*\S/.test(entry.slice(old.length))
   const found = !isMore && isLabelOf(now) ? only(entriesIn(lines).flat().filter(isLabelOf)) : undefined
