@@ -55,7 +55,7 @@ const skillNamesOf = ({ skillName, formerSkills = [] }: FlowRecord): string[] =>
 const STOPPED = '已停止运行，后面的步骤没有执行'
 
 interface FlowsDependencies extends Common {
-  tools: Pick<ToolsService, 'get' | 'resolveBound' | 'invoke' | 'audit' | 'auditTail'>
+  tools: Pick<ToolsService, 'find' | 'get' | 'resolveBound' | 'invoke' | 'audit' | 'auditTail'>
   skills: Pick<SkillsService, 'installFromDir' | 'getSkillDirsForNames'>
   getAi(): Ai | undefined
   projects: { current(): ProjectRecord | null }

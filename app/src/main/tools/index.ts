@@ -96,8 +96,14 @@ export class ToolsService {
       .sort((one, other) => (other.createdAt || 0) - (one.createdAt || 0))
   }
 
+  /** The record itself, which nobody else changes: a flow looks a tool up hundreds of times a second. */
+  find(id: string | undefined): ToolRecord | undefined {
+    const tool = this._tools.value.find(each => each.id === id)
+    return tool && this._asWritten(tool)
+  }
+
   get(id: string): ToolView | null {
-    const tool = this._find(id)
+    const tool = this.find(id)
     return tool ? this._view(tool) : null
   }
 
@@ -128,7 +134,7 @@ export class ToolsService {
 
   /** With the id of a tool that exists, that one is changed. */
   install(given: ToolDefinition, { id }: { id?: string } = {}): ToolView {
-    const old = this._find(id)
+    const old = this.find(id)
     const definition = withOutsideNames(withEditsSince(given, old), old)
     const hasCode = trimmed(definition.code) !== ''
     const valid = validate(definition, { allowNoCode: old !== undefined && !hasCode })
@@ -181,7 +187,7 @@ export class ToolsService {
     params: ToolValues = {},
     context: InvokeContext = {},
   ): Promise<ToolInvokeResult> {
-    const tool = typeof wanted === 'string' ? this._find(wanted) : wanted
+    const tool = typeof wanted === 'string' ? this.find(wanted) : wanted
     if (!tool) return failure('工具不存在或已删除')
     const { id: toolId, name, runtime } = tool
     if (tool.needsImpl) {
@@ -211,7 +217,7 @@ export class ToolsService {
 
   /** A definition is tried in place of what is stored, and not saved. */
   async test(id: string, params: ToolValues = {}, definition?: ToolDefinition): Promise<ToolTestResult> {
-    const stored = this._find(id)
+    const stored = this.find(id)
     if (!stored) return { ok: false, error: '工具不存在' }
     const start = Date.now()
     const call = (tool: ToolRecord) => this.invoke(tool, params, { source: 'test' })
@@ -285,11 +291,6 @@ export class ToolsService {
     }
   }
 
-  private _find(id: string | undefined): ToolRecord | undefined {
-    const tool = this._tools.value.find(each => each.id === id)
-    return tool && this._asWritten(tool)
-  }
-
   /** What people write into `tool.json`, such as a new token, holds from the next call on. */
   private _asWritten(tool: ToolRecord): ToolRecord {
     const folder = this.toolDir(tool.id)
@@ -300,7 +301,7 @@ export class ToolsService {
   }
 
   private _existing(id: string): ToolRecord {
-    const tool = this._find(id)
+    const tool = this.find(id)
     if (!tool) throw new Error('工具不存在')
     return tool
   }
@@ -315,7 +316,7 @@ export class ToolsService {
   }
 
   private _count(id: string): void {
-    const tool = this._find(id)
+    const tool = this._tools.value.find(each => each.id === id)
     if (!tool) return
     tool.calls = (Number(tool.calls) || 0) + 1
     tool.lastCallAt = Date.now()

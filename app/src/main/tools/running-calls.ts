@@ -47,10 +47,16 @@ export class RunningCalls {
     signal: AbortSignal | undefined,
     start: (stop: AbortSignal) => Promise<ToolInvokeResult>,
   ): Promise<ToolInvokeResult> {
-    const quit = new AbortController()
-    if (this._hasQuit) quit.abort()
-    const call = start(signal ? AbortSignal.any([signal, quit.signal]) : quit.signal)
-    this._running.set(quit, call)
-    return call.finally(() => this._running.delete(quit))
+    const ending = new AbortController()
+    const end = () => ending.abort()
+    if (this._hasQuit || signal?.aborted) end()
+    // Flows make hundreds of calls a second, and `AbortSignal.any` would be half of what a round of theirs costs.
+    signal?.addEventListener('abort', end)
+    const call = start(ending.signal)
+    this._running.set(ending, call)
+    return call.finally(() => {
+      signal?.removeEventListener('abort', end)
+      this._running.delete(ending)
+    })
   }
 }

@@ -18,7 +18,7 @@ export interface RunContext {
 }
 
 export interface RunMeans {
-  tools: Pick<ToolsService, 'get' | 'invoke'>
+  tools: Pick<ToolsService, 'find' | 'get' | 'invoke'>
   ai(): Ai | undefined
   /** Where relative paths start. */
   folder: string

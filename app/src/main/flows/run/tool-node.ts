@@ -18,7 +18,7 @@ import { isTested } from './tested-answers'
 
 export async function execTool(run: RunState, node: ToolNode): Promise<Failure | undefined> {
   const start = Date.now()
-  const tool = run.tools.get(node.toolId)
+  const tool = run.tools.find(node.toolId)
   if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
   const { params: given, missing } = valuesFor(run, node, tool)
   const params = withOwnEndings(run, given)
@@ -35,7 +35,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   }
   const source = run.ctx.source || 'flow'
   const context = { ...run.ctx, source, flowId: run.flow.id, nodeId: node.id, filesDir: run.folder }
-  const outcome = await run.tools.invoke(tool.id, params, context)
+  const outcome = await run.tools.invoke(tool, params, context)
   const { success, result = null, note, refusal, error, body, path: received } = outcome
   // In a loop, one of many says enough.
   if (note && !run.notes.some(each => each.startsWith(`「${node.label}」`))) run.notes.push(`「${node.label}」${note}`)
