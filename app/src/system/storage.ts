@@ -190,12 +190,19 @@ export const safeName = (name: string): string =>
     .join('')
 
 /** The text of a `SealedRecord`. */
-function seal(key: Buffer, json: string): string {
+function seal(key: Buffer, json: string): Buffer {
   const iv = randomBytes(12)
   const cipher = createCipheriv(CIPHER, key, iv)
-  const data = Buffer.concat([cipher.update(json, 'utf8'), cipher.final()])
-  // Put together by hand: searching millions of digits for something to escape would take as long as all the rest.
-  return `{"iv":"${iv.toString('base64')}","tag":"${cipher.getAuthTag().toString('base64')}","data":"${data.toString('base64')}"}`
+  // The end of this cipher is always empty.
+  const digits = cipher.update(json, 'utf8').toString('base64') + cipher.final('base64')
+  const start = `{"iv":"${iv.toString('base64')}","tag":"${cipher.getAuthTag().toString('base64')}","data":"`
+  // Put together by hand, in the bytes of the file: to search millions of digits for something to escape, or to join
+  // them with another text, would take longer than all the rest.
+  const text = Buffer.allocUnsafeSlow(start.length + digits.length + 2)
+  text.write(start)
+  text.write(digits, start.length, 'latin1')
+  text.write('"}', start.length + digits.length)
+  return text
 }
 
 /** Whether the file holds a record under this key. */

@@ -1,6 +1,5 @@
 /** Rendering a long draft against the bare library, and the check after a step on a large document. */
 import { randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Document, Packer, Paragraph, Table, TableCell, TableRow } from 'docx'
@@ -41,18 +40,18 @@ export async function measureMainDocument(): Promise<Figure[]> {
   await using services = await benchServices(server.baseURL)
   const path = join(services.folder, '大.docx')
   writeFileSync(path, Buffer.concat([Buffer.from('PK'), randomBytes(25 * 2 ** 20)]))
-  services.run.startTask({ mode: 'manual', message: '看看', attachments: [{ name: '大.docx', path }] })
+  const ended = services.finish({ message: '看看', attachments: [{ name: '大.docx', path }] })
   await asked.promise
-  services.pushed.on('task', ({ stepFileCheck }) => stepFileCheck && services.pushed.emit('check'))
+  // The user is asked about a changed document only, but this one is looked at all the same.
   const check = await timeAndBlock(() => {
     answer.resolve('好')
-    return once(services.pushed, 'check')
+    return ended
   })
   return [
     { what: 'rendering 200,000 characters with 50 tables', value: rendering.time, unit: 'ms' },
     { what: 'the same against bare docx', value: rendering.time / bare, unit: '×', atMost: 1.5 },
     { what: 'its longest block of the event loop', value: rendering.block, unit: 'ms', atMost: 50 },
-    { what: 'from a step’s last word to the check of 25 MB', value: check.time, unit: 'ms' },
+    { what: 'from a step’s last word to its task’s end, with a look at 25 MB', value: check.time, unit: 'ms' },
     { what: 'its longest block of the event loop', value: check.block, unit: 'ms', atMost: 50 },
   ]
 }

@@ -11,7 +11,9 @@ import { benchServices, compared, timeAndBlock, timeOf } from './measuring'
 const LINES = Array.from({ length: 4000 }, (_, number) => `${number}${'施工组织设计的正文。'.repeat(5)}`.slice(0, 49))
 
 export async function measureTaskExtras(): Promise<Figure[]> {
-  await using server = await startModelServer([[LINES.join('\n')], ['一', { stall: true }]])
+  // Its author says which lines of its answer are the text.
+  const lines = `1-${LINES.length}`
+  await using server = await startModelServer([[LINES.join('\n')], lines, ['一', { stall: true }]])
   await using services = await benchServices(server.baseURL)
   const { folder, settings, finish, run, exportService } = services
 
@@ -25,10 +27,10 @@ export async function measureTaskExtras(): Promise<Figure[]> {
   })
 
   const stalling = run.startTask({ mode: 'manual', message: '写方案' })
-  while (server.requests.length < 2) await nextTurn()
+  while (server.requests.length < 3) await nextTurn()
   const stop = await timeOf(async () => {
     void run.stopTask(stalling.id)
-    while (!server.requests[1]!.closedAt) await nextTurn()
+    while (!server.requests[2]!.closedAt) await nextTurn()
   })
 
   const script = join(folder, 'job.js')
