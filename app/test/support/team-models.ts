@@ -5,8 +5,8 @@ import { callTools, type ModelRequest, type Reply, startModelServer } from './mo
 /** A member's own task goes by its name, its understanding check by its name and "?". */
 const PURPOSES: [purpose: string, mark: string][] = [
   ['lines', '哪几行是要交出的正文'],
-  ['labels', '一段回答里的标签'],
   ['again', '【补问】'],
+  ['changes', '你只写出一份文件要怎么改'],
   ['manager', '【下属多Agent群项目经理（名册）】'],
   ['preReview', '你是任务预审员'],
   ['classify', '【用户本轮要求】'],

@@ -53,15 +53,13 @@ export const documentMeant = async (answer: string, ask: AskModel): Promise<stri
   documentIn((await linesMeant(answer, ask)) ?? answer)
 
 /**
- * The lines that their author names by their numbers, word by word. Nothing where that isn't clear. Of an answer for several
- * files, those for the one of that name.
+ * The lines that their author names by their numbers, word by word. Nothing where that isn't clear.
  */
-export async function linesMeant(answer: string, ask: AskModel, file = ''): Promise<string | undefined> {
+export async function linesMeant(answer: string, ask: AskModel): Promise<string | undefined> {
   const lines = answer.trim().split('\n')
-  const reply = await replyOn(lines, ask, questionOn(lines, file))
+  const reply = await replyOn(lines, ask, questionOn(lines))
   if (answeredChoice(reply, NO_TEXT)) return ''
   const text = linesNamed(lines, reply).join('\n')
-  if (file) return text.trim() ? documentIn(text) : undefined
   return isTooLittle(text, answer) ? undefined : text
 }
 
@@ -96,14 +94,13 @@ const OR_CHANGE =
 const replyOn = async (lines: readonly string[], ask: AskModel, question: string): Promise<string> =>
   withoutLinesOf(lines, withoutThoughts(await ask(question).catch(() => '')))
 
-function questionOn(lines: readonly string[], file = ''): string {
+function questionOn(lines: readonly string[]): string {
   const numbered = lines.map((line, at) => `${at + 1}| ${truncate(line, CHARACTERS_SHOWN)}`)
-  // One file's text may end anywhere.
-  const left = file ? 0 : numbered.length - 2 * LINES_SHOWN
+  const left = numbered.length - 2 * LINES_SHOWN
   if (left > 0) numbered.splice(LINES_SHOWN, left, `（中间 ${left} 行略）`)
   return (
-    `下面是你刚才的回答，每行前面是行号。哪几行是要${file ? `写进《${file}》` : '交出'}的正文？` +
-    `${file && '别的文件的内容、'}开场白、说明、草稿、提问和结束语都不是正文。` +
+    `下面是你刚才的回答，每行前面是行号。哪几行是要交出的正文？` +
+    `开场白、说明、草稿、提问和结束语都不是正文。` +
     // Without an example, which some models would give back: of a refusal, that made a text.
     `只回答第一行和最后一行的行号，用短横线连接；没有写出正文就只回答 none。\n\n${numbered.join('\n')}`
   )

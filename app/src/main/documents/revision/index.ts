@@ -31,12 +31,12 @@ import { type Wanted, Wish, wordsOf } from './wish'
 export type { Changed } from './body'
 export {
   CHANGES_HERE,
+  mayShowChanges,
   type Passage,
   passageAsked,
   passagesAsked,
   passagesIn,
   TEXT_HERE,
-  withAskedLabels,
   withoutTalkBehind,
 } from './passage-forms'
 export { type Wanted, wordsOf } from './wish'

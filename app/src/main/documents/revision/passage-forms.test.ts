@@ -1,6 +1,6 @@
 /** Each way in which models show two changes brings in both, and nothing of the way itself. */
-import { expect, test, vi } from 'vitest'
-import { changedText, withAskedLabels } from '.'
+import { expect, test } from 'vitest'
+import { changedText, mayShowChanges } from '.'
 
 const PAYMENT = '第二条 付款期限为30天。'
 const PENALTY = '第三条 违约金为1%。'
@@ -87,10 +87,8 @@ test.each([
   ['签订日期：2026年3月2日', '到期日：2027年3月3日'],
   ['第一条 甲方付款。', '补充：甲方应在收到发票后付款。'],
   ['- 苹果5斤\n+ 可选：橙子2斤', '- 牛奶2箱\n+ 可选：酸奶1箱'],
-])('nobody is asked about a new line beside its like: %s', async (text, line) => {
-  const ask = vi.fn(async () => true)
-  for (const answer of [line, `${text}\n${line}`]) expect(await withAskedLabels(answer, text, ask)).toBe(answer)
-  expect(ask).not.toHaveBeenCalled()
+])('a new line beside its like seems to show no change: %s', (text, line) => {
+  for (const answer of [line, `${text}\n${line}`]) expect(mayShowChanges(answer, text)).toBe(false)
 })
 
 test('a new clause at the end of a passage is no title of the next one', () => {

@@ -5,7 +5,6 @@
  */
 import { cellsOf, isTableRule } from '../markdown-table'
 import { isClosing } from '../remarks'
-import { ALIKE } from './alignment'
 import { likeness, spokenOf } from './lines'
 
 export interface Passage {
@@ -67,54 +66,30 @@ const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[*
 const LONGEST_LIST = 20_000
 /** What a single label stands before has so much in common with a line of the text. "传真：…" is one more beside "电话：…". */
 const REWORDED = 0.6
-/** Whoever has more of them writes a form or a list. */
-const MOST_LABELS = 5
 const BARE_DIFF = /^[- ].*\n+\+/m
 
 /**
- * "Current: …" and "Updated: …" may be changes under labels of a model's own: what stands behind the first is in the text,
- * and the second has it reworded. Some show only the second. "甲方：…" and "乙方：…" look the same, so `areMarks` asks their
- * author.
+ * Whether an answer may show its changes under labels of its own: "Current: …" and "Updated: …", the second alone, or the
+ * signs of a diff. "甲方：…" and "乙方：…" look the same, so this decides nothing but whether to ask.
  */
-export async function withAskedLabels(
-  answer: string,
-  text: string,
-  areMarks: (...labels: string[]) => Promise<boolean>,
-): Promise<string> {
-  if (answer.length > LONGEST_LIST || passagesIn(answer).length > 0) return answer
+export function mayShowChanges(answer: string, text: string): boolean {
+  if (answer.length > LONGEST_LIST || passagesIn(answer).length > 0) return false
   // The signs of a diff without a fence may be those of a list, as in the text.
-  if (BARE_DIFF.test(answer) && !BARE_DIFF.test(text))
-    return (await areMarks('-', '+')) ? changesIn(answer.split('\n')).map(passageAsked).join('\n') : answer
+  if (BARE_DIFF.test(answer)) return !BARE_DIFF.test(text)
   const known = bare(text)
   const isThere = (words: string) => bare(words) !== '' && known.includes(bare(words))
-  // Some stand above what they belong to. With a blank line between, a single one is mere talk.
-  const entriesIn = (between: RegExp) =>
-    answer
-      .replace(between, '')
-      .split('\n')
-      .flatMap(line => (bare(line) ? [LABELLED.exec(line) ?? []] : []))
-  const without = (said: string, label: string, mark = '') =>
-    said.replace(new RegExp(labelled(label), 'gim'), () => `\n${mark}`)
-  const entries = entriesIn(/(?<=[：:][*_ ]{0,4})\s*\n\s*/g)
-  for (const [at, [, label = '', old = '']] of entries.entries()) {
-    const [, other = '', now = ''] = entries[at + 1] ?? []
-    if (!now || other === label || !isThere(old) || isThere(label + old) || isThere(now)) continue
-    if (commonIn(old, now) < ALIKE) continue
-    return (await areMarks(label, other)) ? without(without(answer, label, OLD), other, NOW) : answer
+  const isReworded = (said: string) => {
+    const start = bare(said).slice(0, bare(said).length / 3)
+    return (
+      isThere(start) && text.split('\n').some(line => bare(line).includes(start) && commonIn(line, said) >= REWORDED)
+    )
   }
-  const said = new Set(answer.split('\n').map(bare))
-  const others = text.split('\n').filter(line => !said.has(bare(line)))
-  const isReworded = (now: string) => {
-    const start = bare(now).slice(0, bare(now).length / 3)
-    return isThere(start) && others.some(line => bare(line).includes(start) && commonIn(line, now) >= REWORDED)
-  }
-  let left = MOST_LABELS
-  for (const [, label, now = ''] of entriesIn(/(?<=[：:][*_ ]{0,4})\n/g)) {
-    if (!label || isThere(label)) continue
-    if (!isThere(now) && isReworded(now)) return (await areMarks(label)) ? without(answer, label).trim() : answer
-    if (--left === 0) break
-  }
-  return answer
+  // Some stand above what they belong to.
+  const entries = answer.replace(/(?<=[：:][*_ ]{0,4})\s*\n\s*/g, '').split('\n')
+  return entries.some(entry => {
+    const [, label = '', said = ''] = LABELLED.exec(entry) ?? []
+    return label !== '' && !isThere(label + said) && (isThere(said) || (!isThere(label) && isReworded(said)))
+  })
 }
 
 const bare = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')

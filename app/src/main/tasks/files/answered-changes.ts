@@ -46,17 +46,7 @@ import {
 } from './known-documents'
 import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile, wantsFile } from './wanted-files'
-import {
-  type Asked,
-  asideOf,
-  askForPart,
-  askWhatIsMeant,
-  isForEach,
-  type Meant,
-  textFor,
-  textMeant,
-  withOurLabels,
-} from './what-is-meant'
+import { type Asked, asideOf, askWhatIsMeant, changesMeant, type Meant, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -88,7 +78,7 @@ export async function workInAnswer(work: AnsweredWork): Promise<StepNote[]> {
     // A model that doesn't say has set the marks all the same.
     else {
       const meant = (await askWhatIsMeant(work, file.name, text)) ?? 'change'
-      notes.push(...(await workInAs(meant, work, file, await unlabelled(work, [file], text))))
+      notes.push(...(await workInAs(meant, work, file, text)))
     }
   }
   if (handedIn.length > 0) return notes
@@ -124,10 +114,8 @@ async function change(work: AnsweredWork, document: KnownDocument, text: string)
   const { place, step } = work
   const { path, state, text: before } = document
   const trial = await trialOf(work, document, text)
-  // As its translation, which has the same numbers in it.
-  const isOther = trial.quoted === 0 && trial.unplaced.length > trial.changes && linesIn(text) >= linesIn(document.text)
-  if (isOther && (await askForPart(work, document.name, text)) !== 'add') return makeNew(work, [document], '', text)
-  const isNew = isOther || isNewText(trial)
+  // A text as long as the document may be its translation, which its author is asked about.
+  const isNew = isNewText(trial) && linesIn(text) < linesIn(before)
   // What somebody has saved meanwhile stays.
   const wish = (await versionAt(path)) === state ? place.wish : { words: place.wish, before }
   await keep(work, path)
@@ -150,16 +138,17 @@ async function keep({ place, round }: AnsweredWork, path: string): Promise<void>
 /** The first agent has written an outline as the main document, and the next one the text. */
 async function writeOut(work: AnsweredWork, outline: KnownDocument): Promise<StepNote[]> {
   const { path, name } = outline
-  const part = await askForPart(work, name, work.answer)
-  if (part === 'neither') return []
-  const text = part && (await textMeant(work, withoutMarks(work.answer)))
+  const meant = await changesMeant(asideOf(work), name, outline.text, work.answer)
+  if (meant === 'none') return []
+  if (passagesIn(meant).length > 0) return change(work, outline, meant)
+  const text = meant && (await textMeant(work, withoutMarks(work.answer)))
   if (!text) return [{ kind: 'undecided', paths: [path] }]
   const isFree = !(await isOpenElsewhere(path)) && !(await work.context.isFileLocked(path))
   // Its user may have set marks in it since, also while the text was written.
   const state = await versionAt(path)
   if (isStopped(work.step)) return []
   const isAsMade = work.round.task.steps.some(step => notesOf(step, 'document-made').some(made => made.state === state))
-  if (part === 'add' || !isFree || !isAsMade) return change(work, outline, text)
+  if (!isFree || !isAsMade) return change(work, outline, text)
   await keep(work, path)
   const sizeBefore = (await statOf(path))?.size ?? 0
   await writeWholeFile(path, await renderDocxFromMd(text))
@@ -282,22 +271,18 @@ async function workInLikely(work: AnsweredWork, documents: readonly KnownDocumen
   if (meant !== 'change' && meant !== 'new') return workInAs(meant, work, document, answer)
   const spokenOf = documents.filter(each => isSpokenOf(each, answer))
   const several = meant === 'change' && spokenOf.length > 1 ? spokenOf : [document]
-  const said = await unlabelled(work, several, answer)
   // It may only be called changed. What was found wrong may stand before a version, and what was changed behind it.
   const isTalk = async (said: string) => (await askWhatIsMeant(work, document.name, said)) === 'neither'
-  if (passagesIn(said).length > 0) {
-    const text = await withoutTalkBehind(said, isTalk)
+  if (passagesIn(answer).length > 0) {
+    const text = await withoutTalkBehind(answer, isTalk)
     return several.length > 1 ? changeSeveral(work, several, text) : workInAs(meant, work, document, text)
   }
-  if (several.length > 1) return changeSeveral(work, several, withoutMarks(said))
-  const text = await textMeant(work, withoutMarks(said))
+  if (several.length > 1) return changeSeveral(work, several, withoutMarks(answer))
+  const text = await textMeant(work, withoutMarks(answer))
   return workInAs(text ? meant : undefined, work, document, text)
 }
 
-const unlabelled = (work: AnsweredWork, documents: readonly KnownDocument[], answer: string): Promise<string> =>
-  withOurLabels(asideOf(work), answer, documents.map(({ text }) => text).join('\n'))
-
-/** One answer may hold the new text of two contracts. Only its author knows which lines are for which. */
+/** One answer may hold the new text of two contracts. Only its author knows what of it is for which. */
 async function changeSeveral(
   work: AnsweredWork,
   documents: readonly KnownDocument[],
@@ -305,29 +290,24 @@ async function changeSeveral(
 ): Promise<StepNote[]> {
   // Each contract's pairs may stand below its name.
   const isName = (line: string) => line.trim() !== '' && documents.some(document => withoutName(document, line) === '')
-  const lines = answer.split('\n').filter(line => !isName(line))
-  const passages = passagesIn(lines.join('\n'))
+  const passages = passagesIn(
+    answer
+      .split('\n')
+      .filter(line => !isName(line))
+      .join('\n'),
+  )
   const places = passages.map(({ old }) => documents.filter(document => holdsPassage(document, old)))
   const isPlain = passages.length > 0 && places.every(found => found.length < 2)
-  const parts: { document: KnownDocument; text: string | undefined }[] = []
+  const notes: StepNote[] = []
   for (const document of documents) {
     // What stands in none of them is told with the first.
-    const pairs = passages.filter((_, index) => (places[index]![0] ?? documents[0]) === document)
-    const own = isPlain ? pairs.map(passageAsked).join('\n') : undefined
-    parts.push({ document, text: own ?? (await textFor(work, document.name, answer)) })
+    const own = passages.filter((_, index) => (places[index]![0] ?? documents[0]) === document)
+    const text = isPlain
+      ? own.map(passageAsked).join('\n')
+      : await changesMeant(asideOf(work), document.name, document.text, answer)
+    if (passagesIn(text).length > 0) notes.push(...(await change(work, document, text)))
   }
-  const texts = parts.flatMap(({ text }) => text || [])
-  // Whoever claims one text for several may not have told them apart. A pair says itself where it belongs.
-  const shared = texts.find((text, at) => texts.some((other, index) => index !== at && other.includes(text))) ?? ''
-  const names = documents.map(({ name }) => name)
-  const isMixed = shared !== '' && passages.length === 0 && !(await isForEach(work, names, shared))
-  const notes: StepNote[] = []
-  for (const { document, text } of parts) {
-    const isUnclear = text === undefined || (isMixed && text.includes(shared)) || texts.length === 0
-    if (isUnclear) notes.push({ kind: 'undecided', paths: [document.path] })
-    else if (text) notes.push(...(await change(work, document, withoutName(document, text))))
-  }
-  return notes
+  return notes.length > 0 ? notes : [{ kind: 'undecided', paths: documents.map(({ path }) => path) }]
 }
 
 /** Somebody may want more in a document, and get that alone, however long, or another file made of it. */

@@ -111,18 +111,15 @@ test.each([
 })
 
 test.each([
-  ['Current: 乙方应在六十日内交货。\nUpdated: 乙方应在三十日内交货。', 'yes', changed[2]],
-  ['1. 交期\n   From: "乙方应在六十日内交货。"\n   To: "乙方应在三十日内交货。"', 'yes', changed[2]],
-  ['第一批：六十日内交货。\n第二批：三十日内交货。', 'no', '第一批：六十日内交货。'],
-  ['修改如下：\n\n- 乙方应在六十日内交货。\n+ 乙方应在三十日内交货。', 'yes', changed[2]],
-  ['- 第一条 甲方向乙方采购水泵十台。\n+ 另附说明书十份。', 'no', LINES[1]],
-])('who shows a change under labels of its own says that they are such: %s', async (answer, said, wanted) => {
-  const script = (request: ModelRequest) =>
-    request.body.messages[0]!.content.includes('一段回答里的标签') ? [said] : whenAsked('change', [[answer]])(request)
-  await using server = await startModelServer(script)
+  ['Current: 乙方应在六十日内交货。\nUpdated: 乙方应在三十日内交货。', changed[2]],
+  ['1. 交期\n   From: "乙方应在六十日内交货。"\n   To: "乙方应在三十日内交货。"', changed[2]],
+  ['第一批：六十日内交货。\n第二批：三十日内交货。', '第二条 第一批六十日、第二批三十日内交货。'],
+  ['修改如下：\n\n- 乙方应在六十日内交货。\n+ 乙方应在三十日内交货。', changed[2]],
+])('who seems to show a change under labels of its own says what the change is: %s', async (answer, clause) => {
+  await using server = await startModelServer(whenAsked('change', [[answer]], `【原文】${LINES[2]}【改为】${clause}`))
   const file = contractIn(scratchDir())
   await through(taskRunner(server), { message: '交货期改成三十日', attachments: [{ name: '合同.docx', path: file }] })
-  expect(paragraphsOf(file)).toContain(wanted)
+  expect(paragraphsOf(file)).toEqual(LINES.with(2, clause!))
 })
 
 test.each([
@@ -202,13 +199,16 @@ const ENGLISH = [
 test.each([
   ['翻译成英文，另存一份', LINES, ENGLISH, ['new', '1-9']],
   ['Translate it and save it as a new file', ENGLISH, LINES, ['new', '1-9']],
-  ['翻译成中文，保存到文件里', ENGLISH, LINES, ['change', '1-9', 'replace']],
-])('a bare translation becomes a file of its own: %s', async (message, given, answer, choices) => {
+  ['翻译成中文，保存到文件里', ENGLISH, LINES, ['change', '1-9', '全文']],
+])('a bare translation becomes a file of its own, or takes the place of the document: %s', async (...row) => {
+  const [message, given, answer, choices] = row
   await using server = await startModelServer(({ index }) => [[answer.join('\n\n'), ...choices][index]!])
   const file = contractIn(scratchDir(), given)
   const attachments = [{ name: '合同.docx', path: file }]
   const { projectDir } = await through(taskRunner(server), { message, attachments })
-  expect([paragraphsOf(file), paragraphsOf(join(projectDir, '合同（新）.docx'))]).toEqual([given, answer])
+  const isNew = choices[0] === 'new'
+  expect(paragraphsOf(file)).toEqual(isNew ? given : answer)
+  expect(paragraphsOf(isNew ? join(projectDir, '合同（新）.docx') : file)).toEqual(answer)
 })
 
 const REPORT = [
@@ -289,17 +289,20 @@ const handed = ({ body }: ModelRequest, text: string) => {
 
 test.each<[string, string, string, (request: ModelRequest) => Reply, string[], number]>([
   ['answered', '保密的事也写进去', 'change', () => [SECRET], [], 1],
-  ['saved over it', '保密的事也写进去', 'add', () => saved(SECRET), ['写作'], 1],
+  ['saved over it', '保密的事也写进去', '', () => saved(SECRET), ['写作'], 1],
   ['handed in', '保密的事也写进去', 'change', request => handed(request, SECRET), [], 1],
   ['an answer in marks', '什么时候交货？', 'neither', request => handed(request, '六十日内交货。'), [], 0],
-])('new text alone, %s, is an addition if it was meant so', async (_how, message, meant, reply, skillIds, more) => {
-  await using server = await startModelServer(request => whenAsked(meant, [reply(request), ['已保存。']])(request))
+])('new text alone, %s, is an addition if it was meant so', async (_how, message, meant, reply, skillIds, isMore) => {
+  const more = `【原文】${LINES[3]}【此后新增】${SECRET}`
+  await using server = await startModelServer(request =>
+    whenAsked(meant, [reply(request), ['已保存。']], more)(request),
+  )
   const file = contractIn(scratchDir())
   const attachments = [{ name: '合同.docx', path: file }]
   const { projectDir } = await through(taskRunner(server), { message, attachments, skillIds })
   const result = skillIds.length > 0 ? join(projectDir, '合同.docx') : file
   expect(paragraphsOf(result)).toEqual(
-    [...LINES.slice(0, 4), SECRET, ...LINES.slice(4)].filter(line => more || line !== SECRET),
+    [...LINES.slice(0, 4), SECRET, ...LINES.slice(4)].filter(line => isMore || line !== SECRET),
   )
 })
 
@@ -420,36 +423,17 @@ test.each([
 ])('one answer changes two contracts: %s', async (_form, answer) => {
   const script = ({ body: { messages } }: ModelRequest): Reply => {
     const asked = String(messages.at(-1)!.content)
-    const [, name] = /哪几行是要写进《(.+?)\.md》/.exec(asked) ?? []
-    if (name) {
-      const lines = asked.split('\n').filter(line => /^\d+\|/.test(line))
-      const first = lines.findIndex(line => line.includes(name))
-      const next = lines.findIndex((line, at) => at > first && /《彩云|彩云\.md/.test(line))
-      return [`${first + 1}-${next < 0 ? lines.length : next}`]
-    }
     const [, sign = ''] = /【交付(\d{4})/.exec(messages[0]!.content) ?? []
-    return [asked.includes('怎么处理文件') ? 'change' : answer.replace(/【(交付|完)】/g, `【$1${sign}】`)]
+    if (asked.includes('怎么处理文件')) return ['change']
+    const isFirst = asked.includes('《宏达.md》现在的内容')
+    if (isFirst || asked.includes('《彩云.md》现在的内容')) return [termPairs.split('\n')[isFirst ? 0 : 1]!]
+    return [answer.replace(/【(交付|完)】/g, `【$1${sign}】`)]
   }
   await using server = await startModelServer(script)
   const desk = writeFiles(scratchDir(), { '宏达.md': termsOf('宏达', 30), '彩云.md': termsOf('彩云', 60) })
   const attachments = ['宏达.md', '彩云.md'].map(name => ({ name, path: join(desk, name) }))
   await through(taskRunner(server), { message: '付款期限都改成45天', attachments })
   for (const name of ['宏达', '彩云']) expect(readFileSync(join(desk, `${name}.md`), 'utf8')).toBe(termsOf(name, 45))
-})
-
-test.each([
-  ['its own clause each', '宏达：\n2. 验收后45日内付款。\n彩云：\n2. 验收后90日内付款。', 'no', ''],
-  ['the same clause', '宏达和彩云都加上：\n4. 双方对价格保密两年。', 'yes', '\n4. 双方对价格保密两年。\n'],
-])('two contracts get lines that are claimed for both only if both are to: %s', async (_for, answer, said, more) => {
-  const replies = { 写进每一个文件: said, 哪几行: `2-${answer.split('\n').length}`, 怎么处理文件: 'change' }
-  const replyTo = (asked: string) => Object.entries(replies).find(([words]) => asked.includes(words))?.[1] ?? answer
-  await using server = await startModelServer(({ body }) => [replyTo(body.messages.at(-1)!.content)])
-  const desk = writeFiles(scratchDir(), { '宏达.md': termsOf('宏达', 30), '彩云.md': termsOf('彩云', 60) })
-  const attachments = ['宏达.md', '彩云.md'].map(name => ({ name, path: join(desk, name) }))
-  const { finalText } = await through(taskRunner(server), { message: '两份合同都改一下', attachments })
-  const texts = attachments.map(({ path }) => readFileSync(path, 'utf8'))
-  expect(texts).toEqual([termsOf('宏达', 30) + more, termsOf('彩云', 60) + more])
-  expect(finalText.includes('没能确定')).toBe(said === 'no')
 })
 
 test('of changes for two contracts, one that fits neither is told', async () => {
@@ -639,8 +623,8 @@ test.each<[string, string, string, string[]]>([
     changed,
   ],
 ])('of the attached contract only %s is saved, and the rest of it stays', async (_what, message, content, lines) => {
-  // The third question is whether its labels are such.
-  await using server = await startModelServer(({ index }) => [saved(content), ['已保存。'], ['yes']][index]!)
+  // The third question is what the change is, where its labels may be text.
+  await using server = await startModelServer(({ index }) => [saved(content), ['已保存。'], [PAIR]][index]!)
   const attachments = [{ name: '合同.docx', path: contractIn(scratchDir()) }]
   const { projectDir } = await through(taskRunner(server), { message, attachments, skillIds: ['写作'] })
   expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(lines)

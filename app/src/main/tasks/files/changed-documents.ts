@@ -12,7 +12,7 @@ import type { StepNote } from '../../../shared/tasks'
 import { decodeText } from '../../../system/encodings'
 import { isSameVersion } from '../../../system/file-version'
 import { isBelow, pathKey, samePath } from '../../../system/paths'
-import { type ChangedCopy, isOfWhole } from '../../documents/changed-document'
+import type { ChangedCopy } from '../../documents/changed-document'
 import { changesPath } from '../../documents/draft-path'
 import { isChangeable, isDocx, isWorkbook } from '../../documents/file-kinds'
 import { isUntouched } from '../../documents/word-writer/untouched'
@@ -23,20 +23,12 @@ import { type AnsweredWork, KNOWN, workInAnswer } from './answered-changes'
 import { fileClaimsIn } from './claimed-files'
 import { isResultFile } from './earlier-files'
 import { changeableFiles } from './known-documents'
-import { changeDocument, copyOfForm, forMore, type Workplace } from './placing'
+import { changeDocument, copyOfForm, type Workplace } from './placing'
 import { refusedSavesNotes } from './refused-saves'
 import { snapshotDir } from './round-artifacts'
 import { cutSaves } from './unfinished-files'
 import { bodyOf, newestAttachments, newestOf, noteVersion } from './versions'
-import {
-  type Asked,
-  asideOf,
-  askForPart,
-  askWhatIsMeant,
-  isFileWanted,
-  tellsOfFile,
-  withOurLabels,
-} from './what-is-meant'
+import { type Asked, askWhatIsMeant, isFileWanted, tellsOfFile } from './what-is-meant'
 
 /**
  * What `save_file` has written in a document's place, however the step has ended. Once for each step: what stays behind
@@ -110,19 +102,16 @@ async function changeBySaved(
   const base = isAside || target !== written ? target : copy
   const saved = isAside ? decodeText(await readFile(changes)) : await bodyOf(written)
   const before = asked ? await bodyOf(base).catch(() => '') : ''
-  // Whoever saves a change alone may show it under labels.
-  const text = asked && !isOfWhole(saved, before) ? await withOurLabels(asideOf(asked), saved, before) : saved
-  const change = { file: base, version: isAside || text !== saved ? { text } : { file: written } }
-  let [isWhole, isMore] = [false, false]
+  const change = { file: base, version: isAside ? { text: saved } : { file: written } }
+  let isWhole = false
   const isMeant = async ({ known, changes, unplaced, file }: ChangedCopy) => {
-    const isShort = known + changes === 0 && unplaced.length > 0 && 2 * text.length < before.length
-    isMore = isShort && asked !== undefined && (await askForPart(asked, basename(written), text)) === 'add'
-    const isVersion = isAside || known > 0 || (changes > 0 && unplaced.length === 0)
+    // Whoever has saved a few lines over a whole document says whether they belong into it.
+    const isShort = asked !== undefined && unplaced.length > 0 && 2 * saved.length < before.length
+    const isVersion = isAside || known > 0 || isShort || (changes > 0 && unplaced.length === 0)
     isWhole = isVersion && !isAside && !isDocx(written) && (await readFile(file)).equals(await readFile(written))
-    return isVersion && !isWhole && !isMore
+    return isVersion && !isWhole
   }
   const notes = await changeDocument(place, step, target, { ...change, wish, asked, isMeant })
-  if (isMore) return changeDocument(place, step, target, { ...change, wish: forMore(wish), isMeant: () => true })
   return isWhole ? [] : notes
 }
 

@@ -6,7 +6,7 @@ import { basename } from 'node:path'
 import type { Limits } from '../../../system/workers'
 import { type ChangedCopy, changedCopy } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
-import { passagesIn, wordsOf } from '../../documents/revision'
+import { mayShowChanges, passagesIn, wordsOf } from '../../documents/revision'
 import type { Change } from '../../documents/revision/word-file'
 import { type AskAside, changesMeant } from './what-is-meant'
 
@@ -28,12 +28,15 @@ export async function clearCopy(
   // A text that was translated, or written anew, has lines that no comparison finds.
   const isLost = first.unplaced.length > 0 && passagesIn(text).length === 0
   const isOpen = first.kept.length > 0 || first.isRetold || isLost
-  if (!isOpen || !text) return null
+  if (!text) return null
   const file = typeof change.file === 'string' ? change.file : path
-  const said = await changesMeant(ask, basename(path), await textOf(file), text)
+  const before = await textOf(file)
+  if (!isOpen && !mayShowChanges(text, before)) return null
+  const said = await changesMeant(ask, basename(path), before, text)
   const isWhole = said === 'whole'
   // Whoever was written over has changes of his own there.
-  if (!said || (isWhole && typeof wish !== 'string' && wish.before !== undefined)) return null
+  const isNothing = said === '' || said === 'none'
+  if (isNothing || (isWhole && typeof wish !== 'string' && wish.before !== undefined)) return null
   const words = wordsOf(wish)
   const meant = isWhole
     ? { ...change, wish: { words, isAll: true, isWhole } as const }

@@ -6,9 +6,9 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { answeredChoice, type Choice, YES_OR_NO } from '../../../system/choices'
 import { errorText, truncate } from '../../../system/util'
 import { askOnce } from '../../connections/llm-once'
-import { documentMeant, linesMeant } from '../../documents/answered-text'
+import { documentMeant } from '../../documents/answered-text'
 import { seemsRefused } from '../../documents/remarks'
-import { passagesAsked, passagesIn, withAskedLabels } from '../../documents/revision'
+import { passagesAsked, passagesIn } from '../../documents/revision'
 import { addCost, reportedCost } from '../../model-loop/tokens'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
@@ -35,19 +35,6 @@ const MEANT: Choice<Meant> = {
 export const askWhatIsMeant = (asked: Asked, name: string, answer: string): Promise<Meant | undefined> =>
   ask(asked, MEANT, '你只判断一段回答是不是要写进文件。', answer, `应该用这段回答怎么处理文件《${name}》？`)
 
-const PART: Choice<'add' | 'replace' | 'neither'> = {
-  field: 'answer|选择|回答',
-  words: {
-    add: '加进原文件，原有内容保留|加进原文件|加|补充|增加',
-    replace: '代替原来的全文|代替|替换|代替全文',
-    neither: '都不是，例如只是对它的意见|都不是|否|no',
-  },
-}
-
-/** Of a text that has little of the document, or lacks much of it. */
-export const askForPart = (asked: Asked, name: string, text: string) =>
-  ask(asked, PART, '你只判断一段文字是补充文件，还是代替全文。', text, `这段文字应该怎么写进《${name}》？`)
-
 const YES: Choice<'yes' | 'no'> = { field: 'answer|选择|回答', words: YES_OR_NO }
 
 /** Puts a question to whoever has answered, who also hears what was wanted. Empty where it fails. */
@@ -67,8 +54,8 @@ const LONGEST_DOCUMENT = 40_000
 
 /**
  * The changes of a new version that leaves something unclear, as pairs of passages: what it lacks may be meant to go, and
- * what it repeats to stand there twice. "whole" where it takes the place of all that there is, and nothing where it changes
- * nothing or nobody says.
+ * what it repeats to stand there twice. "whole" where it takes the place of all that there is, "none" where it changes
+ * nothing, and empty where nobody says.
  */
 export async function changesMeant(ask: AskAside, name: string, text: string, version: string): Promise<string> {
   if (text.length + version.length > LONGEST_DOCUMENT) return ''
@@ -77,7 +64,9 @@ export async function changesMeant(ask: AskAside, name: string, text: string, ve
     `《${name}》现在的内容：\n${text}\n\n为它新写的内容：\n${version}\n\n请按用户的要求，写出《${name}》的全部改动。` +
       `${passagesAsked()}新写的内容要代替原来的全文时，只回答“全文”。《${name}》不用改动时，只回答“无”。`,
   )
-  return passagesIn(said).length > 0 ? said : /^\P{L}*全文\P{L}*$/u.test(said) ? 'whole' : ''
+  if (passagesIn(said).length > 0) return said
+  const [word = ''] = /^\P{L}*(全文|无)\P{L}*$/u.exec(said)?.slice(1) ?? []
+  return { 全文: 'whole', 无: 'none' }[word] ?? ''
 }
 
 /** Of an answer that names a document which isn't there. It may only tell its user how to make one. */
@@ -125,15 +114,6 @@ export const hasOwnPage = (ask: AskAside, name: string, text: string): Promise<b
     `这段文字接在《${name}》后面。它是不是独立的一份（例如信函、附件、声明），要从新的一页开始，而不是正文的下一章或下一段？`,
   )
 
-/** Of a text that its author has claimed for several files. */
-export const isForEach = (asked: Asked, names: readonly string[], text: string): Promise<boolean> =>
-  says(
-    asideOf(asked),
-    '你只判断一段文字是不是要写进几个文件。',
-    text,
-    `这段文字里的每一句，是不是都要写进每一个文件（${names.map(name => `《${name}》`).join('、')}）？`,
-  )
-
 /** Of an answer that broke off. Whoever has stopped it may want another one. */
 export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
   (await ask(
@@ -172,20 +152,9 @@ export async function hasRefused(ask: AskAside, answer: string): Promise<boolean
   return (answeredChoice(said, DONE) ?? (isSaidAgain && 'refused')) === 'refused'
 }
 
-/** An answer that is to change a text, with our own marks in place of the labels that it may show a change under. */
-export const withOurLabels = (ask: AskAside, answer: string, text: string): Promise<string> =>
-  withAskedLabels(answer, text, (...labels) => {
-    const named = labels.map(label => `「${label}」`).join('和')
-    return says(ask, '你只判断一段回答里的标签。', answer, `${named}是不是只用来标出改动前后的文字，本身不写进文件？`)
-  })
-
 /** The text in an answer that is to become a document; empty where it only speaks of one. */
 export const textMeant = (asked: Asked, answer: string): Promise<string> =>
   documentMeant(answer, question => askBeside(asked, '你只判断一段回答里哪些是正文。', question))
-
-/** What of an answer for several files is meant for that one. Nothing where it isn't clear. */
-export const textFor = (asked: Asked, name: string, answer: string): Promise<string | undefined> =>
-  linesMeant(answer, question => askBeside(asked, '你只判断一段回答里哪些是正文。', question), name)
 
 const ask = async <Word extends string>(asked: Asked, choice: Choice<Word>, ...rest: [string, string, string]) =>
   answeredChoice(await choose(asideOf(asked), choice, ...rest), choice)

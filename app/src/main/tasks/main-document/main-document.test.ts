@@ -90,7 +90,8 @@ test.each([
       const asked = String(request.body.messages.at(-1)!.content)
       const lines = [...asked.matchAll(/^\d+\|/gm)].length
       if (lines > 0) return [`1-${lines}`]
-      return asked.includes('应该怎么写进') ? ['replace'] : actingAs(agents)(request)
+      if (asked.includes('怎么处理文件')) return ['change']
+      return asked.includes('的全部改动') ? ['全文'] : actingAs(agents)(request)
     }
     const { through, folder } = await documentTasks(agents, { script })
     await through()

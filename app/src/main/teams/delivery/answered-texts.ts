@@ -15,7 +15,6 @@ import { seemsRefused } from '../../documents/remarks'
 import { hasAskedPassages, passagesIn, withoutTalkBehind } from '../../documents/revision/passage-forms'
 import { isLineOf, shareOfLines } from '../../documents/revision/shared-lines'
 import { fileClaimsIn } from '../../tasks/files/claimed-files'
-import { withOurLabels } from '../../tasks/files/what-is-meant'
 import type { TeamFile } from '../round'
 import { readArtifactText } from './texts'
 
@@ -32,8 +31,6 @@ interface Wanted {
   isLast?: boolean | undefined
   /** It may speak to somebody, as a reviewer does. */
   isRemark?: boolean
-  /** The text that it may show changes of. */
-  before?: string
 }
 
 export async function answeredTexts(
@@ -41,15 +38,12 @@ export async function answeredTexts(
   ask: AskModel,
   wanted: Wanted = {},
 ): Promise<AnsweredText[]> {
-  const { before = '' } = wanted
-  const unlabelled = async (said: string) =>
-    before ? withOurLabels((...question) => ask(question.join('\n')), said, before) : said
-  const marked = newestOf(handedIn).map(async each => {
-    const said = { ...each, text: await unlabelled(each.text) }
-    return { file: each.file, text: await markedText(said, ask, wanted) }
-  })
-  const unmarked = async () => [{ file: '', text: await unmarkedText(await unlabelled(text), ask, wanted) }]
-  const texts = handedIn.length > 0 ? await Promise.all(marked) : await unmarked()
+  const marked = newestOf(handedIn).map(async each => ({
+    file: each.file,
+    text: await markedText(each, ask, wanted),
+  }))
+  const texts =
+    handedIn.length > 0 ? await Promise.all(marked) : [{ file: '', text: await unmarkedText(text, ask, wanted) }]
   return texts.filter(each => each.text !== '')
 }
 

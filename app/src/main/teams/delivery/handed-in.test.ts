@@ -218,7 +218,7 @@ test.each<[what: string, first: Answer, redo: Answer]>([
         return handsIn('第二章\n\n另行编写。')(asked)
       },
       adjust: json({ action: 'adjust', targetMemberIds: ['甲'], correction: '第3条的质量要求改为安全要求' }),
-      labels: ['yes'],
+      changes: [`【原文】${LONG[2]}【改为】${OTHER[2]}`],
     })
     await team.say('编制一份施工资料')
     await expect.poll(team.chat).toContain('成果汇报')

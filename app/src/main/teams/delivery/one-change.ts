@@ -8,7 +8,7 @@ import { picturesIn } from '../../documents/picture-count'
 import type { Changed, Wanted } from '../../documents/revision'
 import { hasAskedPassages } from '../../documents/revision/passage-forms'
 import { clearCopy } from '../../tasks/files/clear-changes'
-import { type AskAside, withOurLabels } from '../../tasks/files/what-is-meant'
+import type { AskAside } from '../../tasks/files/what-is-meant'
 import type { TeamAssignment, TeamRound } from '../round'
 import { addOnOwnPage, newPartIn } from './added-behind'
 import { markdownFor, versionOf } from './document'
@@ -30,7 +30,7 @@ export const wishOf = ({ _modifyNote, userText }: TeamRound, { changes }: Partia
   ...(changes && { places: changes }),
 })
 
-/** `ask` is for what isn't clear about a version, and for labels that it may show its changes under. */
+/** `ask` is for what isn't clear about a version. */
 export async function bringIn(
   path: string,
   document: Chapter,
@@ -43,10 +43,7 @@ export async function bringIn(
   const added = isAdded ? newPartIn(document, now) : ''
   if (added && (await addOnOwnPage(path, document, added, ask))) return { changes: 1, unplaced: [], kept: [], known: 0 }
   if (added && added === document.text) return bringIn(path, document, { ...wish, isNew: true }, earlier, ask)
-  const text = await withOurLabels(ask, document.text, now)
-  const isLabelled = text !== document.text
-  const asIs = () => (isDocx(path) ? versionOf(path, document) : { text: markdownFor(path, document) })
-  const version = isLabelled ? { text } : await asIs()
+  const version = isDocx(path) ? await versionOf(path, document) : { text: markdownFor(path, document) }
   const file = 'file' in version ? version.file : undefined
   const origin = file && (await isSameContent(path, earlier)) ? await originOf(earlier, file) : 'anew'
   if (origin === 'same') return { changes: 0, unplaced: [], kept: [], known: 1 }

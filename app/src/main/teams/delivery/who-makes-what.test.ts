@@ -2,6 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { Reply } from '../../../../test/support/model-server'
 import {
   type Answer,
   type Asked,
@@ -171,22 +172,17 @@ test.each([
   },
 )
 
-test.each<[answer: Answer, isLabel: string, clause: string]>([
-  [handsIn('Current: 六十日内交货。\nUpdated: 三十日内交货。'), 'yes', '第二条 三十日内交货。'],
-  [['修改后：第二条 三十日内交货。'], 'yes', '第二条 三十日内交货。'],
+test.each<[answer: Answer, clause: string]>([
+  [handsIn('Current: 六十日内交货。\nUpdated: 三十日内交货。'), '第二条 三十日内交货。'],
+  [['修改后：第二条 三十日内交货。'], '第二条 三十日内交货。'],
   [
     saves('合同.docx', '**现在：**\n第二条 六十日内交货。\n\n**更新：**\n第二条 三十日内交货。'),
-    'yes',
     '第二条 三十日内交货。',
   ],
-  [handsIn('加急：第二条 三十日内交货。'), 'no', '加急：第二条 三十日内交货。'],
-])('labels that a member shows its change under stay out of the contract if they are such: %j, %s', async (...row) => {
-  const [answer, isLabel, clause] = row
-  const team = await teamAtWork({
-    plan: planOf('甲', { changedAttachment: '合同.docx' }),
-    甲: answer,
-    labels: [isLabel],
-  })
+  [handsIn('加急：第二条 三十日内交货。'), '加急：第二条 三十日内交货。'],
+])('whoever seems to show a change under labels of its own says what the change is: %j, %s', async (answer, clause) => {
+  const again: Reply = [`【原文】第二条 六十日内交货。【改为】${clause}`]
+  const team = await teamAtWork({ plan: planOf('甲', { changedAttachment: '合同.docx' }), 甲: answer, again })
   const lines = ['采购合同', '第一条 采购水泵十台。', '第二条 六十日内交货。', '第三条 总价4200元。']
   const path = writeDocx(join(team.folder, '合同.docx'), lines)
   const { finalFile } = await team.run('交货期改成三十日', { attachments: [{ path, name: '合同.docx' }] })

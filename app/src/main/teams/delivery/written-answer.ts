@@ -5,6 +5,7 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { csvText, isForExcel } from '../../documents/csv-file'
 import { isChangeable, isCsv, isDocx, isPlainText } from '../../documents/file-kinds'
 import { passagesIn } from '../../documents/revision/passage-forms'
+import type { AskAside } from '../../tasks/files/what-is-meant'
 import type { TeamFile } from '../round'
 import type { AnsweredText } from './answered-texts'
 import { asText, cleanContractFileName, fileOf, isNamedLike, promisedFiles, stemOf } from './file-names'
@@ -24,6 +25,8 @@ interface Wanted {
   saved?: readonly TeamFile[]
   /** What a redo is to change. */
   wish?: string
+  /** For what isn't clear about that. */
+  ask?: AskAside
 }
 
 /** Answers the files that are new. */
@@ -53,7 +56,7 @@ const writeText = async (path: string, text: string): Promise<void> =>
   writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : isCsv(path) ? csvText(text) : `${text}\n`)
 
 /** Whoever does a text again may hand in all of it, or only what is new. */
-async function hasChanged(path: string, text: string, { answered = [], wish = '' }: Wanted): Promise<boolean> {
+async function hasChanged(path: string, text: string, { answered = [], wish = '', ask }: Wanted): Promise<boolean> {
   if (!isChangeable(path)) return false
   const isPart = passagesIn(text).length > 0 || text.length * 2 < (await readArtifactText(path)).length
   if (!isPart && (isPlainText(path) || answered.includes(path))) {
@@ -61,7 +64,7 @@ async function hasChanged(path: string, text: string, { answered = [], wish = ''
     return true
   }
   const document = { author: '', text, isWord: false, pictures: 0 }
-  const { changes } = await bringIn(path, document, { words: wish }, path)
+  const { changes } = await bringIn(path, document, { words: wish }, path, ask)
   return changes > 0
 }
 

@@ -9,6 +9,7 @@ import { versionAt } from '../../../system/file-version'
 import { isSilent } from '../../../system/silent-disks'
 import { truncate } from '../../../system/util'
 import { hasAskedPassages } from '../../documents/revision/passage-forms'
+import type { AskAside } from '../../tasks/files/what-is-meant'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { readsKnowledge } from '../able-members'
 import { askMember } from '../calls/asking-member'
@@ -19,13 +20,11 @@ import { changeCopy, documentToChange } from '../delivery/changed-copies'
 import { cleanContractFileName, fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
-import { readArtifactText } from '../delivery/texts'
 import { writeAnswers } from '../delivery/written-answer'
 import { MEMBER_BLOCK_CHARS } from '../prompts/delivery'
 import { labelled, lines } from '../prompts/lines'
 import { memberRequest, namedFilesOf } from '../prompts/member'
 import {
-  goesIntoDocument,
   memberName,
   memberTimeoutMs,
   noTokens,
@@ -244,14 +243,8 @@ async function filesOf(
   const earlier = own.files.filter(file => !saved.includes(file))
   // Whoever saves its files only speaks of them in its answer.
   if (!answer.handedIn && (hasWorked || saved.length > 0)) return own
-  const changeable = [goesIntoDocument(assignment) && round.prevHistory?.finalFile, ...earlier.map(({ path }) => path)]
-  const known = await Promise.all(changeable.map(path => (path ? readArtifactText(path) : '')))
   const { _isAskedAgain: isLast, makes } = assignment
-  const texts = await answeredTexts(answer, ask, {
-    isLast,
-    isRemark: makes === 'remarks',
-    before: known.join('\n').trim(),
-  })
+  const texts = await answeredTexts(answer, ask, { isLast, isRemark: makes === 'remarks' })
   if (texts.length === 0) return own
   const wish = [_revisionNote, round.userText].join('\n')
   const predecessors = predecessorsOf(round.assignments, assignment).flat()
@@ -271,7 +264,8 @@ async function filesOf(
   const others = texts.filter(text => !pairs.includes(text))
   // What it has written anew isn't what the pairs have made.
   if (others.length > 0) delete assignment.changed
-  const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish }
+  const aside: AskAside = (...question) => ask(question.join('\n'))
+  const wanted = { folder, promised, fallback: `${member.name}.md`, earlier, answered, saved, wish, ask: aside }
   const written = await writeAnswers(others, wanted)
   assignment.answerFiles = [...answered, ...written.map(({ path }) => path)]
   return { ...(await ownFiles(round, assignment, [...named, ...written])), unplaced }
