@@ -8,8 +8,10 @@ const KEYS = 25
 
 export async function typeAndWatch(page: Page, field: string): Promise<(figure: keyof Spell) => number> {
   await watchFrames(page)
+  // Once and before: Playwright looks for the field among all elements, which would hold up a page that has many.
+  await page.focus(field)
   const spells: Spell[] = []
-  while (spells.length < SPELLS) spells.push(await typeAWhile(page, field))
+  while (spells.length < SPELLS) spells.push(await typeAWhile(page))
   return figure => median(spells.map(spell => spell[figure]))
 }
 
@@ -40,14 +42,14 @@ async function watchFrames(page: Page): Promise<void> {
   })
 }
 
-async function typeAWhile(page: Page, field: string): Promise<Spell> {
+async function typeAWhile(page: Page): Promise<Spell> {
   const take = () =>
     page.evaluate(() => {
       const { frames, keys } = (window as unknown as { timings: Timings }).timings
       return { frames: frames.splice(0), keys: keys.splice(0) }
     })
   await take()
-  await page.locator(field).pressSequentially('a'.repeat(KEYS), { delay: 80 })
+  await page.keyboard.type('a'.repeat(KEYS), { delay: 80 })
   const { frames, keys } = await take()
   const lengths = frames.slice(1).map((time, index) => time - frames[index]!)
   return {

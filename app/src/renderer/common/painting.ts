@@ -7,6 +7,8 @@ const HIDDEN_MS = 500
 const LONG_MS = 30
 
 const waiting = new Set<() => void>()
+/** While work is done, the boxes that are to show their end after it: measuring them between changes costs a layout each. */
+let ending: Set<HTMLElement> | undefined
 let frame = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 let keyWasPressed = false
@@ -37,7 +39,11 @@ function paintNow(): void {
   const works = [...waiting]
   waiting.clear()
   const start = performance.now()
+  const boxes = new Set<HTMLElement>()
+  ending = boxes
   for (const work of works) safeRender('绘制', work)
+  ending = undefined
+  boxes.forEach(showEnd)
   const end = performance.now()
   if (end - start > LONG_MS) restsUntil = end + 3 * (end - start)
 }
@@ -59,6 +65,11 @@ export function followEnd(box: HTMLElement | readonly HTMLElement[], change: () 
 
 export function scrollToEnd(box: HTMLElement): void {
   readingOf(box).followsEnd = true
+  if (ending) ending.add(box)
+  else showEnd(box)
+}
+
+function showEnd(box: HTMLElement): void {
   box.scrollTop = box.scrollHeight
 }
 
