@@ -209,15 +209,19 @@ export class KbService {
 
   /** Without a count each base gives as many hits as it is set to. */
   async searchMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {
-    return (await this.search(query, ids, count)).hits
+    return (await this._ask(query, ids, { count })).hits
   }
 
   /**
-   * The same, with what the user and the model should know about the answer. `before` is what the user has asked before
-   * this, the last first.
+   * For a model that is to answer, with what it and the user should know about what was found. `before` is what the user
+   * has asked before this, the last first.
    */
-  async search(query: string, ids: string[], count?: number, before: readonly string[] = []): Promise<KbAnswer> {
-    return this._questions.ask(query ? this._chosen(ids) : [], String(query), count, before)
+  search(query: string, ids: string[], count?: number, before: readonly string[] = []): Promise<KbAnswer> {
+    return this._ask(query, ids, { count, before, isForAnswer: true })
+  }
+
+  private _ask(query: string, ids: string[], asked: Parameters<KbQuestions['ask']>[2]): Promise<KbAnswer> {
+    return this._questions.ask(query ? this._chosen(ids) : [], String(query), asked)
   }
 
   async searchPreviewMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {

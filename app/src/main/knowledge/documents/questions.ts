@@ -15,6 +15,15 @@ import { type Match, type SearchedBase, searchBases } from './search'
 /** In characters, of the request before a question, which goes out with it in an address. */
 const LONGEST_LAST = 200
 
+/** Passages that a model reads at once. */
+const FEW = 20
+
+interface Asked {
+  count?: number | undefined
+  before?: readonly string[]
+  isForAnswer?: boolean
+}
+
 interface QuestionsDeps {
   remoteSearchUrl?: string
   embed: EmbedClient
@@ -26,8 +35,15 @@ interface QuestionsDeps {
 export class KbQuestions {
   constructor(private readonly _deps: QuestionsDeps) {}
 
-  /** Without a count each base gives as many hits as it is set to. `before` is what was asked before, the last first. */
-  async ask(chosen: KbConfig[], query: string, count?: number, before: readonly string[] = []): Promise<KbAnswer> {
+  /**
+   * Without a count each base gives as many hits as it is set to. `before` is what was asked before, the last first. Who
+   * wants them `isForAnswer` gets all of a few passages where none has a word of the question: "修车" is "维修" there.
+   */
+  async ask(
+    chosen: KbConfig[],
+    query: string,
+    { count, before, isForAnswer = false }: Asked = {},
+  ): Promise<KbAnswer> {
     const [first] = chosen
     if (!first) return { hits: [], notes: [] }
     const wanted = typeof count === 'number' && count > 0 ? Math.floor(count) : undefined
@@ -36,13 +52,17 @@ export class KbQuestions {
 
     const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).flat()
     const pick = await searchBases(bases, query, texts => this._encode(texts), before)
-    const matches = await readableMatches(hidden => pick(wanted ?? Math.max(...chosen.map(({ topK }) => topK)), hidden))
+    const most = wanted ?? Math.max(...chosen.map(({ topK }) => topK))
+    const passages = bases.reduce((sum, { index }) => sum + sizeOf(index.texts), 0)
+    const found = await readableMatches(hidden => pick(most, hidden))
+    const isAll = isForAnswer && passages <= (found.length > 0 ? most : FEW)
+    const matches = isAll ? await readableMatches(hidden => pick(passages, hidden, true)) : found
     return {
       hits: matches.map(({ base, hit }) => ({ ...hit(), kbId: base.kb.id, kbName: base.kb.name })),
       notes: [...this._problems(chosen), ...cutOffNotes(matches)],
       outOf: {
         files: bases.reduce((sum, { index }) => sum + sizeOf(index.files), 0),
-        passages: bases.reduce((sum, { index }) => sum + sizeOf(index.texts), 0),
+        passages,
       },
     }
   }
@@ -90,5 +110,5 @@ function cutOffNotes(matches: readonly Match<SearchedBase>[]): string[] {
 }
 
 /** For a service that takes one text. */
-const inOneText = (query: string, [last = '']: readonly string[]): string =>
+const inOneText = (query: string, [last = '']: readonly string[] = []): string =>
   last ? `${cutWhole(last, LONGEST_LAST)} ${query}` : query

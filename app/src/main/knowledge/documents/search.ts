@@ -49,15 +49,15 @@ export interface Match<Base> {
 }
 
 /**
- * Answers who picks the best matches, and others when some of their files are hidden from the user. `encode` gives the
- * vectors of what is asked, or none. `before` is what the query goes on from, the last request first.
+ * Answers who picks the best matches, and others when some of their files are hidden from the user, or all that there is.
+ * `encode` gives the vectors of what is asked, or none. `before` is what the query goes on from, the last request first.
  */
 export async function searchBases<Base extends SearchedBase>(
   bases: readonly Base[],
   query: string,
   encode: (texts: string[]) => Promise<Float32Array[]>,
   before: readonly string[] = [],
-): Promise<(count: number, hidden: ReadonlySet<string>) => Match<Base>[]> {
+): Promise<(count: number, hidden: ReadonlySet<string>, isAll?: boolean) => Match<Base>[]> {
   const postings = bases.map(({ index }) => index.postings)
   const { scores, asked, isByNumber } = await keywordScores(postings, query)
   const context = before.length > 0 ? await contextScores(postings, before) : undefined
@@ -75,13 +75,14 @@ export async function searchBases<Base extends SearchedBase>(
   for (const scores of all) blend(scores, highest, nearest, weights)
   for (const [place, { blended }] of all.entries()) if (context) inContext(blended, context[place]!)
 
-  return (count, hidden) =>
+  return (count, hidden, isAll = false) =>
     all
       .flatMap(scores => {
         const left = [hidden, scores.base.outdated ?? hidden].filter(({ size }) => size > 0)
         const isShown = (chunk: number) =>
           left.length === 0 || !left.some(files => files.has(fileOf(scores.base, chunk)))
-        return best(scores.blended, Math.min(count, scores.base.count), isShown).map(chunk => ({
+        const most = isAll ? count : Math.min(count, scores.base.count)
+        return best(scores.blended, most, isShown, isAll ? -1 : 0).map(chunk => ({
           base: scores.base,
           file: fileOf(scores.base, chunk),
           score: scores.blended[chunk]!,
@@ -194,11 +195,10 @@ function multiply(products: Float64Array, matrix: Float32Array, vector: Float32A
   }
 }
 
-/** The chunks with the highest scores above 0; of equal ones the earlier comes first. */
-function best(scores: Float64Array, count: number, isShown: (chunk: number) => boolean): number[] {
+/** The chunks with the highest scores above the `least`; of equal ones the earlier comes first. */
+function best(scores: Float64Array, count: number, isShown: (chunk: number) => boolean, least: number): number[] {
   let found: number[] = []
   const keepBest = () => found.sort((a, b) => scores[b]! - scores[a]!).slice(0, count)
-  let least = 0
   for (let chunk = 0; chunk < scores.length && count > 0; chunk++) {
     if (scores[chunk]! > least && isShown(chunk) && found.push(chunk) > 2 * count) {
       found = keepBest()
