@@ -39,11 +39,7 @@ export class KbQuestions {
    * Without a count each base gives as many hits as it is set to. `before` is what was asked before, the last first. Who
    * wants them `isForAnswer` gets all of a few passages where none has a word of the question: "修车" is "维修" there.
    */
-  async ask(
-    chosen: KbConfig[],
-    query: string,
-    { count, before, isForAnswer = false }: Asked = {},
-  ): Promise<KbAnswer> {
+  async ask(chosen: KbConfig[], query: string, { count, before, isForAnswer = false }: Asked = {}): Promise<KbAnswer> {
     const [first] = chosen
     if (!first) return { hits: [], notes: [] }
     const wanted = typeof count === 'number' && count > 0 ? Math.floor(count) : undefined
