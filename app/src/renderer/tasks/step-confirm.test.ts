@@ -32,6 +32,7 @@ test('what a single agent has changed is asked about below its answer, and nowhe
   const stepFileCheck = { name: '合同.docx', path: '/合同.docx', changed: true, original: '/改动前备份/合同.docx' }
   await push('task', { taskId: 'b', stepIndex: 0, stepFileCheck: stepFileCheck as StepFileCheck })
   expect(await toast()).toContain('要求b')
+  await expect.poll(() => page.innerText('.card.task:has-text("要求b")')).toContain('等你确认')
   await push('task', { taskId: 'a', stepIndex: 0, stepFileCheck: stepFileCheck as StepFileCheck })
   const offer = page.locator('#chat-messages .offer')
   await expect.poll(() => offer.innerText()).toContain('合同.docx 已改好。改动前的版本在：/改动前备份/合同.docx')

@@ -3,9 +3,11 @@
  * done stands below its answer, where both can be read together.
  */
 import type { StepFileCheck } from '../../shared/tasks'
-import { API, closeModal, html, state, toast } from '../common'
+import { API, callPage, closeModal, html, state, toast } from '../common'
+import { markAwaited } from './awaited'
 import { chatLogOf, chatPush } from './chat/log'
 import { scheduleChatFlush } from './chat/view'
+import { scheduleTaskListRender } from './panel'
 import type { OfferEntry } from './records'
 import { confirmDialog, taskLabel } from './step-confirm-dialog'
 
@@ -15,6 +17,7 @@ const PAUSE_MS = 120
 let shown: HTMLElement | undefined
 
 export function showStepConfirm(taskId: string, check: StepFileCheck): void {
+  showAwaited(taskId, true)
   if (check.original) offerChange(taskId, check.name, check.original)
   else if (state.confirmPendingTask === null) open(taskId, check)
   else if (state.confirmPendingTask !== taskId) enqueue(taskId, check)
@@ -45,7 +48,14 @@ function endOffers(taskId: string): void {
   scheduleChatFlush(taskId)
 }
 
+function showAwaited(taskId: string, isAwaited: boolean): void {
+  if (!markAwaited(taskId, isAwaited)) return
+  callPage('syncRunUI')
+  scheduleTaskListRender()
+}
+
 export function dropStepConfirms(taskId: string): void {
+  showAwaited(taskId, false)
   endOffers(taskId)
   dropQueuedConfirm(taskId)
   if (state.confirmPendingTask === taskId) close()
@@ -72,6 +82,7 @@ function open(taskId: string, check: StepFileCheck): void {
 }
 
 async function tell(taskId: string, action: string): Promise<void> {
+  showAwaited(taskId, false)
   const answer = await API.taskConfirmStep({ taskId, action })
   // A task that has waited for half an hour has gone on by itself, and is stopped like any that runs.
   if (action === 'stop' && !(answer.ok && answer.value.ok)) await API.taskStop(taskId)

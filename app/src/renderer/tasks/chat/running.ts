@@ -1,6 +1,7 @@
 /** Which tasks run, as far as this window knows, and the badge and buttons that depend on it. */
 import type { TaskStatus } from '../../../shared/tasks'
 import { $, callPage, say, shortened, state } from '../../common'
+import { awaitsUser } from '../awaited'
 import { scheduleTaskListRender } from '../panel'
 import { titleOf } from '../task-title'
 import { taskLive } from './live-model'
@@ -49,7 +50,7 @@ export function syncRunUI(): void {
   const ids = runningTaskIds()
   const chip = $('#run-chip')
   chip.hidden = ids.length === 0
-  chip.textContent = ids.length === 1 ? '1 个任务运行中' : `并行任务：${ids.length}${ids.length ? ' 个运行中' : ''}`
+  chip.textContent = runText(ids)
   chip.title = ids.length ? tooltip(ids) : ''
 
   const shown = state.currentTaskId
@@ -59,6 +60,13 @@ export function syncRunUI(): void {
   stop.disabled = shown !== null && stopAsked.has(shown)
   stop.textContent = stop.disabled ? '正在停止…' : '停止'
   callPage('renderAskPanel')
+}
+
+function runText(ids: string[]): string {
+  const waiting = ids.filter(id => awaitsUser({ id, status: 'running' })).length
+  const working = ids.length - waiting
+  if (working === 0) return `${waiting} 个任务等你确认`
+  return working === 1 ? '1 个任务运行中' : `并行任务：${working} 个运行中`
 }
 
 /** Translated here, because only texts are translated as they enter the page. */

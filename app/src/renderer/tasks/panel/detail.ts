@@ -19,7 +19,7 @@ import {
 import { saysInChat } from '../in-chat'
 import { titleOf } from '../task-title'
 import { modeText, tokenSentence } from './figures'
-import { continuationMark, drawForTask, fact, statusBadge, told } from './parts'
+import { continuationMark, drawForTask, fact, taskBadge, told } from './parts'
 import { renderProcessView } from './process-view'
 import { renderResultView } from './result-view'
 import { switchPanelTab, switchSubTab } from './tabs'
@@ -75,7 +75,7 @@ function renderTaskDetail(task: TaskDetail): void {
 const head = (task: TaskDetail): Markup => html`
   <h3 class="clamp" translate="no">${shortened(titleOf(task), 60)}</h3>
   <div class="facts">
-    ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
+    ${fact('状态', html`${taskBadge(task)} ${continuationMark(task.id)}`)}
     ${fact('模式', html`${modeText(task.mode)}${task.workflowName && verbatim(task.workflowName)}`)}
     ${fact('时间', fmtDate(task.createdAt))}
     ${task.round > 1 && fact('轮次', `${numbered('task.rounds', task.round)} · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}

@@ -1,5 +1,5 @@
 /** What the views of a task are put together from. */
-import type { TaskStatus } from '../../../shared/tasks'
+import type { TaskStatus, TaskSummary } from '../../../shared/tasks'
 import {
   displayModelLabel,
   followEnd,
@@ -11,6 +11,7 @@ import {
   state,
   verbatim,
 } from '../../common'
+import { awaitsUser } from '../awaited'
 import { statusColor, taskStatusText } from './figures'
 
 type Content = string | number | Markup
@@ -39,6 +40,9 @@ export function toldLine(line: string, index: number): Markup {
 
 export const statusBadge = (status: TaskStatus, text = taskStatusText(status)): Markup =>
   html`<span class="badge ${statusColor(status)}">${text}</span>`
+
+export const taskBadge = (task: Pick<TaskSummary, 'id' | 'status'>): Markup =>
+  awaitsUser(task) ? html`<span class="badge warn">等你确认</span>` : statusBadge(task.status)
 
 /** Shown while the next message would continue this task. */
 export const continuationMark = (taskId: string): Markup => html`

@@ -15,7 +15,7 @@ import {
 } from '../../common'
 import { isAnsweredInChat } from '../in-chat'
 import { isTerminalStatus, strOf } from './figures'
-import { continuationMark, drawForTask, fact, goOnButton, said, statusBadge } from './parts'
+import { continuationMark, drawForTask, fact, goOnButton, said, taskBadge } from './parts'
 import { roundOf } from './process-view'
 
 const REQUEST_SHOWN = 200
@@ -50,7 +50,7 @@ export function renderResultView(task: TaskDetail): void {
     task.id,
     html`
       ${fact(__i18n.t('task.request'), said(strOf(task.message)))}
-      ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
+      ${fact('状态', html`${taskBadge(task)} ${continuationMark(task.id)}`)}
       ${task.projectDir && folder(task.projectDir)}
       ${rounds > 1 && fact('续接轮次', `${numbered('task.rounds', rounds)} · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}
       <h4>最终输出</h4>

@@ -3,7 +3,7 @@ import type { TaskSummary } from '../../../shared/tasks'
 import { actsOn, fmtDate, html, type Markup, numbered, shortened } from '../../common'
 import { titleOf } from '../task-title'
 import { isTerminalStatus, tokText } from './figures'
-import { statusBadge } from './parts'
+import { taskBadge } from './parts'
 
 interface CardMarks {
   /** On screen. */
@@ -56,7 +56,7 @@ const selectionBox = (task: TaskSummary, selected: boolean): Markup => html`
 function factsOf(task: TaskSummary, { parallel, liveSteps, progress }: CardMarks, finished: boolean): Markup {
   return html`
     <div class="facts">
-      ${statusBadge(task.status)}
+      ${taskBadge(task)}
       ${parallel && html`<span title="${tip('task.parallel.title')}">⚡ 并行中</span>`}
       ${!finished && liveSteps > 0 && html`<span title="${tip('task.steps.title')}">${numbered('task.step', liveSteps)}</span>`}
       ${!finished && progress && html`<span class="clip">⏳ ${progress}</span>`}

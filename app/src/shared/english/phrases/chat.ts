@@ -115,6 +115,8 @@ export const chat: Phrases = [
   // Running tasks
   ['并行任务：', 'Parallel tasks: '],
   [' 个任务运行中', ' task running'],
+  [' 个任务等你确认', ' waiting for you'],
+  ['等你确认', 'Waiting for you'],
   [' 个运行中', ''],
   ['正在并行执行的任务：', 'Running now:'],
   ['（当前查看）', ' (on screen)'],
