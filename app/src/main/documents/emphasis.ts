@@ -2,15 +2,14 @@
  * Which stars of a text are Markdown's emphasis. In quotations, price lists and formulas they are content: a cable is
  * named "YJV-3*25+2*16", and a volume is "长*宽*高". In doubt a star stays: one too many is seen, a lost one isn't.
  */
-import { PLAIN, UNDERLINED, withSigns } from './markup'
+import { type Look, looksInText, withSigns } from './markup'
 
 /** A piece of text with one look. Colours are six digits. */
-export interface Run {
+export interface Run extends Look {
   text: string
   bold?: boolean
   italics?: true
   isStruck?: true
-  isUnderlined?: true
   color?: string
 }
 
@@ -38,24 +37,15 @@ const EXPLAINED = /^(?:号|表示|为[必选]).*[，,；;、。]/
 
 /** Answers the runs of a line. `base` is what they have in common. */
 export const emphasisRuns = (text: string, base: Omit<Run, 'text'> = {}): Run[] =>
-  underlined(starredRuns(withSigns(text), base))
+  withLooks(starredRuns(withSigns(text), base))
 
 /** The same of a line whose stars are content. */
 export const plainRuns = (text: string, base: Omit<Run, 'text'> = {}): Run[] =>
-  underlined([{ text: withSigns(text), ...base }])
+  withLooks([{ text: withSigns(text), ...base }])
 
-const SIGNS = new RegExp(`([${UNDERLINED}${PLAIN}])`)
-
-/** Bold words may begin or end within underlined ones. */
-function underlined(runs: Run[]): Run[] {
-  let isUnderlined = false
-  return runs.flatMap(run =>
-    run.text.split(SIGNS).flatMap(text => {
-      if (text === UNDERLINED || text === PLAIN) isUnderlined = text === UNDERLINED
-      else if (text) return { ...run, text, ...(isUnderlined && { isUnderlined }) }
-      return []
-    }),
-  )
+function withLooks(runs: Run[]): Run[] {
+  const piecesOf = looksInText()
+  return runs.flatMap(run => piecesOf(run.text).map(piece => ({ ...run, ...piece })))
 }
 
 function starredRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] {

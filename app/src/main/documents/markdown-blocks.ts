@@ -5,8 +5,9 @@
 import { bilingual } from '../../system/user-language'
 import { emphasisRuns, type Run } from './emphasis'
 import { fencesIn } from './fences'
+import { markedWithFormulas } from './formulas'
 import { isTableRule, type TextTable, tableAt } from './markdown-table'
-import { type Alignment, markedLines } from './markup'
+import type { Alignment } from './markup'
 import { isPicturePlace } from './picture-places'
 
 /** How a block begins, in Markdown and in Chinese outlines. In doubt a piece goes on in the line before it. */
@@ -65,8 +66,7 @@ const NUMBER = /^(?:\d{1,3}[.)]\s|\d{1,3}、|[（(]\d{1,3}[）)])/
 const MOST_LEVELS = 5
 
 export function markdownBlocks(markdown: string): Block[] {
-  const written = markdown.split(/\r?\n/)
-  const marked = markedLines(written, fencesIn(written).code)
+  const marked = markedWithFormulas(markdown)
   const lines = marked.map(({ text }) => text)
   const { code, marks } = fencesIn(lines)
   const levelOf = listLevels()

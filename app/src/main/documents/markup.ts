@@ -1,6 +1,6 @@
 /**
  * The few tags that models write where Markdown has no sign: a signature at the right, a centred title, a blank to fill
- * in. Whatever else stands in angle brackets is text, and so is all code.
+ * in, a raised or lowered index. Whatever else stands in angle brackets is text, and so is all code.
  */
 import { fencesIn } from './fences'
 
@@ -122,23 +122,50 @@ function withoutSpace(text: string): string {
   return text.replace(INDENT, '').replace(REST, '')
 }
 
-/** Between these two, words are underlined. No text has them. */
-export const [UNDERLINED, PLAIN] = ['\ufdd0', '\ufdd1']
-const INLINE = new RegExp(`${CODE}|<(/?)u>|<br\\s*/?>|${BLANK}`, 'gi')
+export interface Look {
+  isUnderlined?: true
+  /** Above 0 for raised text, below for lowered. */
+  raised?: number
+}
+
+/** The look of what stands between two of such a sign. No text has them. */
+const LOOKS = new Map<string, Look>([
+  ['\ufdd0', { isUnderlined: true }],
+  ['\ufdd1', { raised: 1 }],
+  ['\ufdd2', { raised: -1 }],
+])
+const SIGN_OF: Record<string, string> = { u: '\ufdd0', sup: '\ufdd1', sub: '\ufdd2' }
+const inlineTags = (names: string) => new RegExp(`${CODE}|<(/?)(${names})>|<br\\s*/?>|${BLANK}`, 'gi')
+const INLINE = inlineTags('u|su[bp]')
+const WITHOUT_INDICES = inlineTags('u')
 const SIGNS: Record<string, string> = { '&nbsp;': '\u00a0', '&ensp;': '\u2002', '&emsp;': '\u2003' }
 
-/** With breaks, blanks and underlined words as signs of their own. */
-export function withSigns(text: string): string {
+/** With breaks, blanks and the looks of words as signs of their own. */
+export function withSigns(text: string, tags = INLINE): string {
   if (!/[<&]/.test(text)) return text
-  const last = text.toLowerCase().lastIndexOf('</u>')
-  let isOpen = false
-  return text.replace(INLINE, (mark: string, ticks?: string, slash?: string, at = 0) => {
+  const open = new Set<string>()
+  const lower = text.toLowerCase()
+  const last = (name: string) => lower.lastIndexOf(`</${name}>`)
+  const ends: Record<string, number> = { u: last('u'), sup: last('sup'), sub: last('sub') }
+  return text.replace(tags, (mark: string, ticks?: string, slash?: string, tag?: string, at = 0) => {
     if (ticks) return mark
-    if (slash === undefined) return SIGNS[mark.toLowerCase()] ?? '\n'
-    const isMeant = slash ? isOpen : !isOpen && at < last
-    if (isMeant) isOpen = !slash
-    return isMeant ? (slash ? PLAIN : UNDERLINED) : mark
+    const name = tag?.toLowerCase()
+    if (!name) return SIGNS[mark.toLowerCase()] ?? '\n'
+    const isMeant = slash ? open.delete(name) : !open.has(name) && at < ends[name]!
+    if (isMeant && !slash) open.add(name)
+    return isMeant ? SIGN_OF[name]! : mark
   })
+}
+
+/** Takes a text with such signs piece by piece: bold words may begin or end within underlined ones. */
+export function looksInText(): (text: string) => (Look & { text: string })[] {
+  const open = new Map<string, Look>()
+  return written =>
+    written.split(/([\ufdd0-\ufdd2])/).flatMap(text => {
+      const look = LOOKS.get(text)
+      if (look && !open.delete(text)) open.set(text, look)
+      return look || !text ? [] : Object.assign({ text }, ...open.values())
+    })
 }
 
 const BREAK = new RegExp(`${CODE}|<br\\s*/?>`, 'gi')
@@ -146,11 +173,14 @@ const BREAK = new RegExp(`${CODE}|<br\\s*/?>`, 'gi')
 export const withBreaks = (text: string): string =>
   text.includes('<') ? text.replace(BREAK, (mark: string, ticks?: string) => (ticks ? mark : '\n')) : text
 
-/** For a document whose paragraphs have their looks already. */
+/** For a document whose paragraphs have their looks already. It may hold indices and formulas as they are written here. */
 export function withoutTags(markdown: string): string {
   if (!/[<&]/.test(markdown)) return markdown
   const lines = markdown.split(/\r?\n/)
-  const plain = (text: string) => withSigns(text).replaceAll(UNDERLINED, '').replaceAll(PLAIN, '')
+  const plain = (text: string) =>
+    looksInText()(withSigns(text, WITHOUT_INDICES))
+      .map(piece => piece.text)
+      .join('')
   return markedLines(lines, fencesIn(lines).code)
     .map(({ text, isCode }) => {
       if (isCode) return text

@@ -41,7 +41,7 @@ export function paragraph(runs: readonly Run[], look: Look = {}): string {
 const spacingXml = ({ before, after, line }: NonNullable<Look['spacing']>): string =>
   `<w:spacing w:before="${before}" w:after="${after}"${line ? ` w:line="${line}" w:lineRule="auto"` : ''}/>`
 
-function runXml({ text, bold, italics, isStruck, isUnderlined, color }: Run, { font, size }: Look): string {
+function runXml({ text, bold, italics, isStruck, isUnderlined, raised, color }: Run, { font, size }: Look): string {
   const properties =
     (font ? `<w:rFonts w:ascii="${font.latin}" w:hAnsi="${font.latin}" w:eastAsia="${font.eastAsian}"/>` : '') +
     (bold === undefined ? '' : boldXml(bold)) +
@@ -49,7 +49,8 @@ function runXml({ text, bold, italics, isStruck, isUnderlined, color }: Run, { f
     (isStruck ? '<w:strike/>' : '') +
     (color ? `<w:color w:val="${color}"/>` : '') +
     (size ? `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>` : '') +
-    (isUnderlined ? '<w:u w:val="single"/>' : '')
+    (isUnderlined ? '<w:u w:val="single"/>' : '') +
+    (raised ? `<w:vertAlign w:val="${raised > 0 ? 'super' : 'sub'}script"/>` : '')
   return `<w:r>${properties && `<w:rPr>${properties}</w:rPr>`}${textXml(text)}</w:r>`
 }
 

@@ -4,8 +4,9 @@
  */
 import { withoutEmphasis } from '../../documents/emphasis'
 import { fencesIn } from '../../documents/fences'
+import { markedWithFormulas } from '../../documents/formulas'
 import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-table'
-import { type Alignment, markedLines } from '../../documents/markup'
+import type { Alignment } from '../../documents/markup'
 import { isClosing } from '../../documents/remarks'
 
 export interface ExportLine {
@@ -42,8 +43,7 @@ const H2 = new RegExp(`^(?:[（(][${NUMERAL}]{1,4}[）)]|\\d{1,3}\\.\\d{1,3}(?:\
 const HEADING = /^(#{1,6})\s+(\S.*)$/
 
 export function parseBody(output: string): ExportBlock[] {
-  const written = output.split(/\r?\n/)
-  const marked = markedLines(written, fencesIn(written).code)
+  const marked = markedWithFormulas(output)
   const lines = marked.map(({ text }) => text)
   const { code, marks } = fencesIn(lines)
   const blocks: ExportBlock[] = []
