@@ -178,8 +178,8 @@ function documentMadeText({ path, drafts }: Of<'document-made'>): string {
 }
 
 function changedByOthersText({ path, before, theirs }: Of<'changed-by-others'>): string {
-  const versions = (before && `；本步开始前的版本在：${before}`) + (theirs ? `；其他人保存的版本在：${theirs}` : '')
-  return `（说明：${path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${versions}）`
+  const versions = (before && `；本步开始前的版本在：${before}`) + (theirs ? `；别处保存的版本在：${theirs}` : '')
+  return `（说明：${path} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${versions}）`
 }
 
 const inLines = (paths: readonly string[]): string => paths.map(path => `- ${path}`).join('\n')

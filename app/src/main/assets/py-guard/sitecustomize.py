@@ -205,7 +205,7 @@ class _Document:
         _write_down('open', path, folder, '', 'written')
 
 
-_CHANGED = '这份文档在本步开始后被其他人改动并保存过，没有写入。请先打开它现在的内容，在其基础上修改后再保存'
+_CHANGED = '这份文档在本步开始后被其他人或别的任务改动并保存过，没有写入。请先打开它现在的内容，在其基础上修改后再保存'
 
 
 def _carry_out(original, *args, **kwargs):

@@ -15,7 +15,7 @@ export const isDocumentAct = (record: GuardRecord | DocumentAct): record is Docu
 
 /** Told to a model in whose place nothing was written. */
 export const changedByOthersText = (path: string): string =>
-  `⚠️ 「${basename(path)}」在本步开始后被其他人改动并保存过，因此没有写入它。请以它现在的内容为准：` +
+  `⚠️ 「${basename(path)}」在本步开始后被其他人或别的任务改动并保存过，因此没有写入它。请以它现在的内容为准：` +
   `会先打开该文件再修改的脚本，核对无误后可直接重新执行；整份重写的，先读取它，再把你的修改合并进去，不要用旧内容覆盖。文件：${path}`
 
 export function describeGuardRecords(records: readonly GuardRecord[]): GuardReport {

@@ -66,20 +66,20 @@ const resuming: Forms = [
   ],
   // The longest first: a path may be anything.
   [
-    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}；其他人保存的版本在：{name}）',
-    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2}. Theirs is kept here: {3})',
+    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}；别处保存的版本在：{name}）',
+    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2}. The other version is kept here: {3})',
   ],
   [
-    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}）',
-    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2})',
+    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}）',
+    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2})',
   ],
   [
-    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；其他人保存的版本在：{name}）',
-    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. Theirs is kept here: {2})',
+    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；别处保存的版本在：{name}）',
+    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The other version is kept here: {2})',
   ],
   [
-    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入）',
-    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it.)',
+    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入）',
+    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it.)',
   ],
   [
     '（此前的成果已不在任务文件夹里，可能被移动或删除了：{names}）',
