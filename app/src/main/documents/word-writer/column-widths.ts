@@ -14,17 +14,25 @@ const WORD = /[!-\u024f]+/g
 
 type Cells = readonly (readonly Run[])[]
 
-/** Answers each column's share of the width, in which `room` Latin letters stand side by side. */
+/**
+ * Answers each column's share of the width, in which `room` Latin letters stand side by side. Narrow columns get all that
+ * they need, and the others have the rest in equal parts.
+ */
 export function columnWidths(rows: readonly Cells[], room: number): number[] {
   const needs = (rows[0] ?? []).map((_, column) => needOf(rows.map(cells => cells[column] ?? [])))
-  const least = sum(needs.map(need => need.least))
-  const wishes = needs.map(need => need.best - need.least + 1)
-  const spare = Math.max(0, room - least)
-  const widths = needs.map((need, column) => need.least + (spare * wishes[column]!) / sum(wishes))
+  const widths = needs.map(({ least }) => least)
+  let spare = Math.max(0, room - sum(widths))
+  const modestFirst = [...needs.entries()].sort(([, one], [, other]) => one.more - other.more)
+  for (const [place, [column, { more }]] of modestFirst.entries()) {
+    const part = Math.min(more, spare / (needs.length - place))
+    widths[column]! += part
+    spare -= part
+  }
   return widths.map(width => width / sum(widths))
 }
 
-function needOf(cells: Cells): { least: number; best: number } {
+/** `more` lets its texts stand in one line each. */
+function needOf(cells: Cells): { least: number; more: number } {
   const lines = cells.flatMap(runs =>
     runs
       .map(({ text }) => text)
@@ -32,9 +40,14 @@ function needOf(cells: Cells): { least: number; best: number } {
       .split('\n'),
   )
   const word = longest(lines.flatMap(line => line.match(WORD) ?? []).map(text => text.length))
-  const line = longest(lines.map(text => text.length + (text.match(WIDE)?.length ?? 0)))
+  const line = longest(lines.map(widthOf))
   const least = Math.min(Math.max(word, 2), LONGEST_WORD) * BROADER_TYPE
-  return { least: least + EDGES, best: Math.max(least, Math.min(line, WIDEST)) + EDGES }
+  return { least: least + EDGES, more: Math.max(0, Math.min(line, WIDEST) - least) }
+}
+
+const widthOf = (text: string): number => {
+  const wide = text.match(WIDE)?.length ?? 0
+  return 2 * wide + BROADER_TYPE * (text.length - wide)
 }
 
 const longest = (lengths: number[]): number => lengths.reduce((most, length) => Math.max(most, length), 0)
