@@ -31,6 +31,8 @@ export interface TextBlock {
 export interface NamedPicture {
   path: string
   words: string
+  /** As it is written behind it: "50%" of the text's width, or "8cm". */
+  width?: string
 }
 
 export interface TableBlock {
@@ -40,14 +42,16 @@ export interface TableBlock {
 
 export type Block = TextBlock | TableBlock
 
-const PICTURE = /^!\[([^\]]*)\]\((.+)\)$/
+const PICTURE = /^!\[([^\]]*)\]\((.+)\)(?:\{([^{}]*)\})?$/
+const WIDTH = /\bwidth\s*[=:]\s*["']?\s*([\d.]+\s*[a-z%]*)/i
 
 export function pictureIn(line: string): NamedPicture | undefined {
-  const [, words = '', target] = PICTURE.exec(line.trim()) ?? []
+  const [, words = '', target, look = ''] = PICTURE.exec(line.trim()) ?? []
   if (target === undefined) return undefined
   // A title may stand behind the path.
   const path = target.trim().replace(/ ["'][^"']*["']$/, '')
-  return { words, path: path.trim().replace(/^<|>$/g, '') }
+  const width = WIDTH.exec(look)?.[1]
+  return { words, path: path.trim().replace(/^<|>$/g, ''), ...(width && { width }) }
 }
 
 export const withoutPictures = (text: string): string =>
@@ -85,6 +89,7 @@ export function markdownBlocks(markdown: string): Block[] {
     if (found) at = found.end - 1
   }
   markTitle(blocks)
+  centreCaptions(blocks)
   return blocks.length > 0
     ? blocks
     : [{ runs: [{ text: markdown.slice(0, 2000) || bilingual('（空文档）', '(empty document)') }] }]
@@ -142,4 +147,13 @@ function markTitle([first, ...others]: Block[]): void {
   const isTop = (block?: Block): block is TextBlock =>
     block !== undefined && 'runs' in block && block.style === 'Heading1'
   if (isTop(first) && !others.some(isTop)) first.isTitle = true
+}
+
+/** What a picture shows stands below it, in italics. */
+function centreCaptions(blocks: Block[]): void {
+  for (const [at, block] of blocks.entries()) {
+    const above = blocks[at - 1]
+    if (!above || !('picture' in above) || !('runs' in block) || block.style) continue
+    if (block.runs.length > 0 && block.runs.every(({ italics }) => italics)) block.alignment ??= 'center'
+  }
 }

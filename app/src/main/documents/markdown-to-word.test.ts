@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writePicture } from '../../../test/support/pictures'
 import { scratchDir } from '../../../test/support/scratch'
 import { withDocx } from '../../../test/support/word'
 import { markdownBlocks } from './markdown-blocks'
@@ -49,6 +50,8 @@ test.each([
   ['<div align="right">\n\n________\n\n</div>\n____', [right('________'), plain('____')]],
   ['<p align="right">甲</p><p>乙</p>', [right('甲'), plain('乙')]],
   ['签字：\n\n<p align="left">　</p>\n\n日期：', [plain('签字：'), { runs: [] }, plain('日期：')]],
+  ['此致\n\n\n\n王芳\n\n\n正文\n\n\n\n', [plain('此致'), ...Array(3).fill({ runs: [] }), plain('王芳'), plain('正文')]],
+  ['![甲](a.png)\n*图1 甲*\n\n*乙*', [plain('![甲](a.png)'), { alignment: 'center' }, { runs: [{ text: '乙' }] }]],
   ['<p align="right">没有收尾\n\n正文', [right('没有收尾'), plain('正文')]],
   ['<center>\n\n# 放假通知\n\n</center>', [{ ...centred('放假通知'), style: 'Heading1' }]],
   ['## <center>**附表**</center>\n<br>\n&nbsp;', [{ ...centred('附表'), style: 'Heading2' }]],
@@ -183,4 +186,14 @@ test.each([
 format = [p.paragraph_format for p in d.paragraphs if p.style.name.startswith('Body')]
 show([[f.space_after and f.space_after.pt for f in format], [f.space_before and f.space_before.pt for f in format]])`
   expect(withDocx(file, read)).toEqual([room, above])
+})
+
+test('a picture is as wide as its author says, and no wider than the text', async () => {
+  const folder = scratchDir()
+  writePicture(join(folder, '塔吊.png'), 3000)
+  const widths = ['{width=50%}', '{width="8 cm"}', '{ .right width: 80mm }', '{width=40cm}', '{width=large}', '']
+  const file = join(folder, '塔吊.docx')
+  writeFileSync(file, await renderDocxFromMd(widths.map(width => `![塔吊](塔吊.png)${width}`).join('\n\n'), { folder }))
+  const shown = withDocx(file, 'show([round(s.width.cm, 1) for s in d.inline_shapes])')
+  expect(shown).toEqual([8, 8, 8, 15.9, 15.9, 15.9])
 })

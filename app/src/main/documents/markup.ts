@@ -6,9 +6,12 @@ import { fencesIn } from './fences'
 
 export type Alignment = 'left' | 'center' | 'right'
 
+/** For models: a picture is as wide as the text otherwise. */
+export const HOW_TO_SHOW =
+  '图片单独占一行，写成 ![说明](图片的完整路径){width=50%}，宽度按版心的百分比，竖幅的照片不超过 40%'
+
 /** For models, which know no other way to place a line. */
-export const HOW_TO_PLACE =
-  '信函里顶格的称呼写成 <p align="left">称呼</p>，靠右的落款和日期各写成 <p align="right">…</p>'
+export const HOW_TO_PLACE = `信函里顶格的称呼写成 <p align="left">称呼</p>，靠右的落款和日期各写成 <p align="right">…</p>；${HOW_TO_SHOW}`
 
 export interface MarkedLine {
   text: string
@@ -35,6 +38,12 @@ const BLOCK = new RegExp(`${CODE}|<(/?)(p|div|center)(?:\\s[^<>]*)?>`, 'gi')
 const ALIGNMENT = /align\s*[:=]\W*(left|center|right)/i
 const LETTERS = /[\p{L}\p{N}]/u
 
+/** Nobody writes three free lines but to leave room for a signature. */
+function isLeftFree(lines: readonly string[], at: number): boolean {
+  const isFree = (line: number) => lines[line]?.trim() === ''
+  return [at - 2, at - 1, at].some(first => isFree(first) && isFree(first + 1) && isFree(first + 2))
+}
+
 const ROOM = /^\s*<p\b[^<>]*>(?:\s|<br ?\/?>|&(?:nbsp|ensp|emsp);)*<\/p>\s*$/i
 
 /**
@@ -43,6 +52,7 @@ const ROOM = /^\s*<p\b[^<>]*>(?:\s|<br ?\/?>|&(?:nbsp|ensp|emsp);)*<\/p>\s*$/i
  */
 export function markedLines(lines: readonly string[], code: ReadonlySet<number>): MarkedLine[] {
   const found = Map.groupBy(tagsIn(lines, code), ({ line }) => line)
+  const last = lines.findLastIndex(line => line.trim())
   let open: Tag[] = []
   const alignment = () => open.findLast(tag => tag.alignment)?.alignment
   return lines.flatMap((line, at): MarkedLine[] => {
@@ -50,6 +60,7 @@ export function markedLines(lines: readonly string[], code: ReadonlySet<number>)
     if (ROOM.test(line)) return [{ text: '', isRoom: true }]
     // What nothing closes ends with its paragraph.
     if (!line.trim()) open = open.filter(({ isPaired }) => isPaired)
+    if (at < last && isLeftFree(lines, at)) return [{ text: '', isRoom: true }]
     const parts: MarkedLine[] = [{ text: '' }]
     const isRow = line.trimStart().startsWith('|')
     const add = (text: string, isBehind = false) => {

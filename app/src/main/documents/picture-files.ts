@@ -30,6 +30,6 @@ export class PlacedPictures {
     const picture = named && readPicture(fileOf(named, this._folder))
     if (!picture) return undefined
     this.all.push(picture)
-    return pictureXml(picture, linkOfPicture(this.all.length - 1), this.all.length, named.words)
+    return pictureXml(picture, { ...named, link: linkOfPicture(this.all.length - 1), id: this.all.length })
   }
 }

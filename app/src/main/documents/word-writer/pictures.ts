@@ -1,6 +1,6 @@
 /**
- * Pictures of a Word file, in their own size where the page has room for it. Cameras note how they were held; who shows
- * such a picture turns it.
+ * Pictures of a Word file, in their own size unless somebody has named a width, as far as the page has room for it.
+ * Cameras note how they were held; who shows such a picture turns it.
  */
 import { readFileSync } from 'node:fs'
 import { A4, MARGIN } from './content'
@@ -61,24 +61,48 @@ function orientationIn(exif: Buffer): number {
 /** Word's units: 635 for a twentieth of a point, 9525 for a pixel. */
 const ROOM = { width: (A4.width - 2 * MARGIN) * 635, height: (A4.height - 2 * MARGIN) * 635 * 0.8 }
 const PIXEL = 9525
+const LENGTHS: Record<string, number> = {
+  '%': ROOM.width / 100,
+  cm: 360_000,
+  mm: 36_000,
+  in: 914_400,
+  pt: 12_700,
+  px: PIXEL,
+  '': PIXEL,
+}
+
+/** 0 for what isn't a width. */
+function lengthOf(said = ''): number {
+  const [, number, unit = ''] = /^([\d.]+)\s*(\D*)$/.exec(said) ?? []
+  return (Number(number) || 0) * (LENGTHS[unit.toLowerCase()] ?? 0)
+}
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006'
 const LINKS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 
-/** A paragraph of its own. `link` names the part that holds the picture. */
-export function pictureXml({ width, height, turn }: Picture, link: string, id: number, words: string): string {
+interface Shown {
+  /** The part that holds the picture. */
+  link: string
+  id: number
+  words: string
+  /** Such as "50%" or "8cm". */
+  width?: string
+}
+
+/** A paragraph of its own, on one page with what stands below it. */
+export function pictureXml({ width, height, turn }: Picture, { link, id, words, width: wanted }: Shown): string {
   const isUpended = turn % 180 !== 0
   const [wide, high] = isUpended ? [height, width] : [width, height]
   // Some programs add the room beyond a turned picture to its height once more.
   const room = isUpended ? ROOM.height * 0.6 : ROOM.height
-  const scale = Math.min(PIXEL, ROOM.width / wide, room / high)
+  const scale = Math.min(lengthOf(wanted) / wide || PIXEL, ROOM.width / wide, room / high)
   const [cx, cy] = [width, height].map(pixels => Math.round(pixels * scale)) as [number, number]
   // Of such a picture Word is told the size before the turn.
   const beyond = isUpended ? Math.round((cx - cy) / 2) : 0
   const [above, beside] = [Math.max(0, beyond), Math.max(0, -beyond)]
   const name = `name="${id}" descr="${attribute(words)}"`
   return (
-    '<w:p><w:pPr><w:jc w:val="center"/></w:pPr><w:r><w:drawing>' +
+    '<w:p><w:pPr><w:keepNext/><w:jc w:val="center"/></w:pPr><w:r><w:drawing>' +
     `<wp:inline xmlns:wp="${DRAWING}/wordprocessingDrawing" distT="0" distB="0" distL="0" distR="0">` +
     `<wp:extent cx="${cx}" cy="${cy}"/><wp:effectExtent l="${beside}" t="${above}" r="${beside}" b="${above}"/>` +
     `<wp:docPr id="${id}" ${name}/><a:graphic xmlns:a="${DRAWING}/main"><a:graphicData uri="${DRAWING}/picture">` +
