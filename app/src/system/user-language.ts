@@ -9,6 +9,10 @@ import { getLang } from './edition'
 /** The wording of the interface language. */
 export const bilingual = <T>(chinese: T, english: T): T => (getLang() === 'en' ? english : chinese)
 
+/** Where models may send their user, as the window calls it. */
+export const knowledgeSettings = (): string => bilingual('设置 → 本地知识库', 'Knowledge Base')
+export const scriptWhitelist = (): string => bilingual('系统设置 → 脚本安全白名单', 'Settings → Script whitelist')
+
 /** A folder below another, under its name in either language. One that is there stays in use. */
 export function folderIn(parent: string, chinese: string, english: string): string {
   const [own, other] = bilingual([chinese, english], [english, chinese]).map(name => join(parent, name)) as [

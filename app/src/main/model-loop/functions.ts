@@ -7,6 +7,7 @@ import { basename, join } from 'node:path'
 import { asFailure, type Refusal } from '../../shared/refusals'
 import type { Log } from '../../system/common'
 import { afterSending } from '../../system/lost-answer'
+import { scriptWhitelist } from '../../system/user-language'
 import { errorText } from '../../system/util'
 import {
   execRunScript,
@@ -112,7 +113,7 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
         '脚本里的删除与移动按真实目标路径判定，只允许在任务输出目录、脚本自身所属的技能目录和系统临时目录内进行；' +
         '用户要求的改名，可以在原文件夹内改成没有被占用的名字；' +
         '目录外的删除或移动会转为“标记保留”（跳过该操作、脚本继续、文件保留），结果会写明跳过了哪些。' +
-        '若技能确实需要清理目录外的文件，必须如实告诉用户到【系统设置 → 脚本安全白名单】按脚本路径 + SHA-256 放行，绝不能声称已删除或已加入白名单。',
+        `若技能确实需要清理目录外的文件，必须如实告诉用户到【${scriptWhitelist()}】按脚本路径 + SHA-256 放行，绝不能声称已删除或已加入白名单。`,
       {
         script: {
           type: 'string',

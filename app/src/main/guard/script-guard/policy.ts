@@ -5,6 +5,7 @@
 import nodePath, { type PlatformPath } from 'node:path'
 import type { ScriptWhitelistEntry } from '../../../shared/settings'
 import { isBelow } from '../../../system/paths'
+import { scriptWhitelist } from '../../../system/user-language'
 import { installsPackages, usesShell } from './acts'
 import { MOVING, SHORT_MOVING } from './commands'
 import { absolutePathsIn, type DeletionFinding, scanDeletions } from './deletions'
@@ -96,7 +97,7 @@ const DRIVE_MESSAGE =
 const SUBPROCESS_MESSAGE =
   '已【拒绝执行】保护红线拦截：该脚本通过 subprocess 调用系统命令（del / rmdir / Remove-Item / move 等）删除或移动文件，' +
   '软件无法在运行期核对其目标路径，因此先拒绝执行。\n' +
-  '若这是技能自身的正常清理（只删它自己会话目录里的临时文件），请让用户在【系统设置 → 脚本安全白名单】里把该脚本加入白名单（按指纹放行）；' +
+  `若这是技能自身的正常清理（只删它自己会话目录里的临时文件），请让用户在【${scriptWhitelist()}】里把该脚本加入白名单（按指纹放行）；` +
   '加白名单后软件会放行并逐条留痕。否则请把删除逻辑改为只操作本任务输出目录或技能自身目录。'
 
 const staticMessage = (details: readonly string[]): string =>
@@ -105,4 +106,4 @@ const staticMessage = (details: readonly string[]): string =>
   '允许范围：本任务输出目录、技能自身目录、系统临时目录。' +
   '原因：图片收集/插入场景只能【复制】(copy)——智能图片库与源素材必须原样保留，任何情况下都不得移走或删除。\n' +
   '处理办法：① 若只是清理技能自己的临时文件，请改用 Python 脚本（软件会按真实目标路径放行技能自身目录与任务目录内的删除）；' +
-  '② 或让用户在【系统设置 → 脚本安全白名单】里把该脚本加入白名单（按指纹放行）；③ 或改为复制/保留（不删除）。'
+  `② 或让用户在【${scriptWhitelist()}】里把该脚本加入白名单（按指纹放行）；③ 或改为复制/保留（不删除）。`

@@ -1,6 +1,7 @@
 /** What a watched script did or was kept from, told to the model and the user. */
 import { basename } from 'node:path'
 import type { DocumentAct, GuardRecord } from '../../../shared/guard'
+import { scriptWhitelist } from '../../../system/user-language'
 
 const NAMED = 6
 
@@ -26,7 +27,7 @@ export function describeGuardRecords(records: readonly GuardRecord[]): GuardRepo
     lines.push(
       `⚠️ 脚本安全看门狗：本次已【跳过 ${skipped.length} 处任务范围外的删除/移动】（这些文件都还在原处，没有被删除、移动或改名，不能算作完成）：${listed(skipped)}`,
       '允许范围：本任务输出目录、技能自身目录、系统临时目录。' +
-        '若确实需要删除这些文件，请让用户在【系统设置 → 脚本安全白名单】里把该脚本加入白名单（按指纹放行，放行后照常删除并留痕）；' +
+        `若确实需要删除这些文件，请让用户在【${scriptWhitelist()}】里把该脚本加入白名单（按指纹放行，放行后照常删除并留痕）；` +
         '工作成果请改为保存在本任务输出目录内。',
     )
   }

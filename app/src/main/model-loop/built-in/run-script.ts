@@ -9,6 +9,7 @@ import { interpreterOf, SCRIPT_EXTS } from '../../../system/interpreters'
 import { isFolder } from '../../../system/lenient-files'
 import { isLocalAbsolute } from '../../../system/paths'
 import { silenceOf } from '../../../system/silent-disks'
+import { scriptWhitelist } from '../../../system/user-language'
 import { tryEnsureDir } from '../../../system/util'
 import { appendAuditLog, auditLogPath, evaluateScriptPolicy } from '../../guard/script-guard'
 import { checkScriptInvocation } from '../../guard/skill-gate'
@@ -196,4 +197,4 @@ const missingScript = (script: string): string =>
 
 const STALE =
   '（注意：该脚本曾在【脚本安全白名单】中放行，但内容已被修改——指纹不一致，白名单本次不生效；' +
-  '若确认改动没问题，请让用户在【系统设置 → 脚本安全白名单】里对该条目点「重新确认」。）'
+  `若确认改动没问题，请让用户在【${scriptWhitelist()}】里对该条目点「重新确认」。）`

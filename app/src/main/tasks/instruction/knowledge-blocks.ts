@@ -6,6 +6,7 @@
 import type { AgentRecord } from '../../../shared/agents'
 import { type KbAnswer, type KbHit, shownScore } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
+import { knowledgeSettings } from '../../../system/user-language'
 import { truncateToBudget } from '../../model-loop/cut-texts'
 
 type Root = string | { name: string; root: string }
@@ -47,7 +48,7 @@ function shareNote({ hits, outOf }: KbAnswer): string {
 
 export function kbResultsBlock(bases: readonly Root[], answer: KbAnswer, budgetTokens: number): string {
   const { hits, notes } = answer
-  const searched = `【本地知识库检索结果】本机本地知识库目录（软件「设置 → 本地知识库」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
+  const searched = `【本地知识库检索结果】本机本地知识库目录（软件「${knowledgeSettings()}」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
   const head = [searched, ...notes.map(warning)].join('\n')
   if (hits.length === 0) return `${head}\n${notes.length > 0 ? NOTHING_SEEN : '本次检索未命中相关内容。'}`
   const share = Math.max(200, Math.floor(budgetTokens / hits.length))
@@ -86,12 +87,12 @@ export function kbScopeRule(roots: Root | readonly Root[]): string {
     '2) 严禁用命令行/脚本去读取这些目录之外的其它“资料库/素材库/图库/旧软件目录”来充当知识库依据（例如 D:/Tessivar/… 、C:/Users/<用户名>/.tessivar/… 之类）。这些目录即使在本机真实存在，也不属于本软件的知识库，不得检索、引用、复制或整理其内容。',
     '3) 技能说明、执行记忆、工作流描述里写到的资料库/方案库路径，凡与上述目录不一致的一律【过期失效】：以上述目录为准，也不要把旧路径当作本机知识库配置复述给用户。',
     '4) 汇报检索来源时，只能列出上方检索结果里真实出现的文件，以及你在上述目录内真实读取过的文件；没有命中就如实说明“本地知识库未检索到相关内容”，严禁编造上述目录之外的文件名或路径。',
-    '5) 若用户要求改用别的目录检索，请提示用户在软件「设置 → 本地知识库」中增改知识库目录后再执行，不要自行改用其它目录。',
+    `5) 若用户要求改用别的目录检索，请提示用户在软件「${knowledgeSettings()}」中增改知识库目录后再执行，不要自行改用其它目录。`,
   ].join('\n')
 }
 
 export const KB_NOT_CONFIGURED = [
   '【本地知识库检索结果】本步骤【尚未配置】可用的知识库目录（没有建立、没有选用，或已不存在），没有进行任何知识库检索。',
   '不得假设或使用任何“资料库/方案库/工艺库/技术标库/图库”目录：技能说明、执行记忆、工作流描述里出现的此类路径（例如旧软件的 Tessivar 资料库目录）一律【已失效】，不得读取、引用或整理其内容，也不得把它们当作本机知识库配置复述给用户。',
-  '若本步确实需要检索资料，请如实告知用户：请先在软件「设置 → 本地知识库」中配置知识库目录，并在聊天区的「知识库」按钮中选用，再重新执行本步骤。',
+  `若本步确实需要检索资料，请如实告知用户：请先在软件「${knowledgeSettings()}」中配置知识库目录，并在聊天区的「知识库」按钮中选用，再重新执行本步骤。`,
 ].join('\n')

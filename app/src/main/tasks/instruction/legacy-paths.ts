@@ -2,9 +2,10 @@
  * Texts written for the older Tessivar agent tool still name its data folders, which a model would take for the user's
  * knowledge base.
  */
+import { knowledgeSettings } from '../../../system/user-language'
 
 const DRIVE_PATH = /[A-Za-z]:[\\/][^\s"'`)\]<>|,，。；;：:]*/g
-const EXPIRED = '\u26A0\uFE0F（历史资料库路径，已失效：本机知识库目录以软件「设置 → 本地知识库」为准'
+const EXPIRED = `\u26A0\uFE0F（历史资料库路径，已失效：本机知识库目录以软件「${knowledgeSettings()}」为准`
 
 const comparable = (folder: string): string =>
   folder

@@ -1,6 +1,7 @@
 /** What a step is told about its place among the others, about its files, and about the user's machine. */
 
 import { beginMark, endMark, NAME_HERE } from '../../../shared/handed-in'
+import { scriptWhitelist } from '../../../system/user-language'
 import { HOW_TO_PLACE, HOW_TO_SHOW } from '../../documents/markup'
 import { CHANGES_HERE, passagesAsked, TEXT_HERE } from '../../documents/revision'
 import { workFolder } from '../../model-loop/work-folder'
@@ -38,7 +39,7 @@ export const STABILITY_TEXT = [
     '用户要求改名时，可以在项目目录或用户指明的目录里，把文件在原文件夹内改成没有被占用的名字；' +
     '脚本中对其它文件的删除会被自动转为“标记保留”（跳过该删除、脚本继续执行、文件保留，并在结果中列明跳过了哪些）。' +
     '因此不要删除或移动成果文件，成果一律保留在任务输出目录；确需删除其它位置的文件时，请如实告知用户，' +
-    '请其在【系统设置 → 脚本安全白名单】中按脚本路径与 SHA256 指纹放行；严禁假装已删除或已加入白名单，严禁编造结果。',
+    `请其在【${scriptWhitelist()}】中按脚本路径与 SHA256 指纹放行；严禁假装已删除或已加入白名单，严禁编造结果。`,
 ].join('\n')
 
 export const fileOutputRuleText = (outDir: string): string =>

@@ -241,3 +241,14 @@ test('a question costs one request, a rule is remembered, and a change after bot
   expect(existsSync(join(folder, '技术标.docx'))).toBe(false)
   expect(team.get().memory).toEqual(['以后先列提纲', '篇幅要足'])
 })
+
+test.each([
+  ['照一月的样子写二月的', '.docx', '# 二月'],
+  ['把要点写成 Markdown', '.md', '# 二月'],
+  ['从这份计划里取出数据', '.csv', '月,数\n二月,4'],
+])('whoever gives a Word file gets one, unless another kind is meant: %s', async (goal, ending, text) => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: saves(ending === '.csv' ? '甲.csv' : '甲.md', text) })
+  const path = writeDocx(join(team.folder, '一月.docx'), ['一月'])
+  const { finalFile } = await team.run(goal, { attachments: [{ path, name: '一月.docx' }] })
+  expect(finalFile).toMatch(new RegExp(`\\${ending}$`))
+})

@@ -27,6 +27,7 @@ import {
   targetDocName,
   wantsDocx,
   wantsPlainText,
+  wantsWord,
 } from './file-names'
 import { withLinksFrom } from './relative-links'
 import { isWordPackage, renderDocxBuffer } from './texts'
@@ -52,7 +53,8 @@ export async function writeDocument(
 ): Promise<WrittenDocument> {
   const { outDir, userText } = round
   const { name } = teamOf(context, round)
-  const isWord = isFallback || wantsDocx(userText) || chapters.some(chapter => chapter.isWord || chapter.before)
+  const isWordWanted = isTableAlone(chapters) ? wantsDocx(userText) : wantsWord(round)
+  const isWord = isFallback || isWordWanted || chapters.some(chapter => chapter.isWord || chapter.before)
   const newName = isWord ? targetDocName(userText, name) : `${deliveryName(name)}.md`
   const [only] = chapters
   if (only?.path && only.isWord && chapters.length === 1) {

@@ -4,7 +4,7 @@ import { pathKey } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { trimmed } from '../../../system/util'
 import { isDocx, isPlainText } from '../../documents/file-kinds'
-import type { TeamFile } from '../round'
+import type { TeamFile, TeamRound } from '../round'
 import { defaultContractFileName } from '../team-presets'
 
 const FORBIDDEN = /[\\/:*?"<>|]/g
@@ -31,6 +31,10 @@ export const wantsDocx = (goal: string): boolean => /docx|\.doc\b|\bword\b/i.tes
 
 /** As a form, not as a file that the goal speaks of. */
 export const wantsPlainText = (goal: string): boolean => /(?<!\.)\b(?:txt|markdown)\b|纯文本|plain text/i.test(goal)
+
+/** Whoever has given Word files gets one. */
+export const wantsWord = ({ userText, attachments }: Pick<TeamRound, 'userText' | 'attachments'>): boolean =>
+  wantsDocx(userText) || (!wantsPlainText(userText) && attachments.some(({ path }) => isDocx(path)))
 
 export const safeFileName = (name: string): string =>
   name.replace(FORBIDDEN, '_').replace(/\s+/g, bilingual('', ' ')).trim()

@@ -12,7 +12,7 @@ import { memberName, type TeamRound } from '../round'
 import { appendMemory, teamOf } from '../round-home'
 import type { Beside } from './chapters'
 import type { WrittenDocument } from './document'
-import { wantsDocx } from './file-names'
+import { wantsWord } from './file-names'
 import { reviewText, type Verdict, withNotes } from './final-text'
 import { type Judgement, judgementIn, mergedIn, NOT_JUDGED } from './judgement'
 import { missingWork, onlyAsText } from './missing-work'
@@ -96,7 +96,7 @@ export async function askToMerge(
     body: mergeRequest({
       teamName: teamOf(context, round).name,
       goal: round.userText,
-      wantsWord: wantsDocx(round.userText),
+      wantsWord: wantsWord(round),
       results: works.flatMap(work => resultOf(work, texts)),
       beside: shownBeside({ ...beside, remarks: [] }),
       unfinished: unfinishedOf(context, round),

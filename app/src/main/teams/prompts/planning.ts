@@ -35,9 +35,10 @@ const readersLine = (readers: readonly string[]): string =>
   `【知识库】${readers.length > 0 ? `只有这些成员能检索知识库：${readers.join('、')}。` : '本群成员都不能检索知识库。'}`
 
 /** Or a plan promises "按知识库里的…" to members that can't read any. */
-const KNOWLEDGE_RULE =
+const knowledgeRule = (): string =>
   '用户要求依据知识库、而做这项任务的成员读不到时，不要写进任务，要在 openQuestions 里直接告诉用户读不到，并说明办法：' +
-  '在「多Agent团队」里编辑本群，打开「子任务启用知识库检索」，并给该成员的 Agent 绑定知识库；或者把资料作为附件发来。'
+  `在「${bilingual('多Agent团队', 'Multi-Agent Team')}」里编辑本群，打开「${bilingual('子任务启用知识库检索', 'Members search the knowledge bases')}」，` +
+  '并给该成员的 Agent 绑定知识库；或者把资料作为附件发来。'
 
 /** Nobody need ask the user for what the team has written itself. */
 const deliveredBeside = ({ beside = [] }: TeamHistoryEntry): string | undefined =>
@@ -170,7 +171,7 @@ export const planRequest = (round: RoundCheckpoint, { readers, refused, isOrdere
     PLAN_RULES,
     round._modifyNote !== '' && CHANGES_RULE,
     mayChangeAttachment(round) && CHANGED_ATTACHMENT_RULE,
-    readersLine(readers) + KNOWLEDGE_RULE,
+    readersLine(readers) + knowledgeRule(),
     isOrdered ? ORDERED_RULE : refused.length > 0 && BEGIN_RULE,
     STOP_IS_AN_ANSWER,
   )
