@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { withDocx } from '../../../test/support/word'
-import { markedWithFormulas } from './formulas'
+import { markedWithFormulas, withPlainFormulas } from './formulas'
 import { renderDocxFromMd } from './markdown-to-word'
 
 test.each([
@@ -35,6 +35,14 @@ test.each([
 ])('the formula in %j', (markdown, typed) => {
   const lines = markedWithFormulas(markdown!).map(({ text }) => text)
   expect(lines.join('\n').trim()).toBe(typed)
+})
+
+test.each([
+  ['$CV \\le 2^{(1 - 0.5 \\lg C)}$', 'CV ≤ 2^(1 - 0.5 lg C)'],
+  ['$10^{-6}$，COD<sub>Cr</sub>，4<sup>th</sup>，$c_1e^{-E_a/RT}$', '10⁻⁶，CODCr，4th，c₁e^(-Ea/RT)'],
+  ['`<sub>x</sub>`<br>$5', '`<sub>x</sub>`<br>$5'],
+])('where words get their looks from elsewhere, %j reads %j', (markdown, plain) => {
+  expect(withPlainFormulas(markdown)).toBe(plain)
 })
 
 test('formulas and indices stand in Word as people type them', async () => {

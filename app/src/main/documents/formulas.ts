@@ -4,6 +4,7 @@
  */
 import { fencesIn } from './fences'
 import { type MarkedLine, markedLines } from './markup'
+import { lowered, raised } from './office-file/scripts'
 
 /** Code between backticks is passed over. In doubt a sign stays: prices have dollars too, and clauses brackets. */
 const INLINE =
@@ -19,6 +20,28 @@ export function markedWithFormulas(markdown: string): MarkedLine[] {
   const { code } = fencesIn(lines)
   return markedLines(withTypedFormulas(lines, code), code)
 }
+
+const INDEX = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|<(su[bp])>([^<>]*)<\/\2>/gi
+
+/** For a document or a message whose words get their looks from elsewhere: 10⁵, c₁, COD. */
+export function withPlainFormulas(markdown: string): string {
+  const lines = markdown.split(/\r?\n/)
+  const { code } = fencesIn(lines)
+  const plain = (text: string): string => {
+    const said = text.replace(INDEX, (written: string, ticks?: string, tag?: string, index = '') =>
+      ticks ? written : /sup/i.test(tag!) ? power(index) : /^\d+$/.test(index) ? lowered(index) : index,
+    )
+    // What stands within another index comes first.
+    return said === text ? text : plain(said)
+  }
+  return withTypedFormulas(lines, code)
+    .map((line, at) => (code.has(at) ? line : plain(line)))
+    .join('\n')
+}
+
+/** "4th" needs no sign, "x^(a+b)" does. */
+const power = (index: string): string =>
+  /^\p{L}{2,}$/u.test(index) ? index : /^\([^()]*\p{L}[^()]*\)$/u.test(index) ? `^${index}` : raised(index)
 
 /** As many lines as before. */
 function withTypedFormulas(lines: readonly string[], code: ReadonlySet<number>): readonly string[] {
@@ -75,7 +98,7 @@ function typedFormula(latex: string): string {
 const tidy = (text: string): string =>
   text
     .replace(/(?<! )([×·÷±≤≥≠≈→=]) /g, '$1')
-    .replace(/ +(?= |<su[bp]>)|(?<=[α-ωΑ-Ω]) (?=[a-z])/gi, '')
+    .replace(/ +(?= |<su[bp]>)|(?<=Δ) (?=[a-z])/gi, '')
     .trim()
 
 const FRACTION = /^\\[dtc]?frac$/
