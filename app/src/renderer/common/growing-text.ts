@@ -55,6 +55,9 @@ export const showWriting = (element: HTMLElement, text: string): void => grow(el
 /** A text that doesn't grow, set like a document. */
 export const writing = (text: string): Markup => html`${blocksOf(text, [], typeset).map(blockOf)}`
 
+/** The same of one among many, where others are read first. */
+export const writingAside = (text: string): Markup => html`${blocksOf(text, [], typeset, 1).map(blockOf)}`
+
 /** Its words alone, without the tags that place a line. */
 export const wordsOfWriting = (text: string): string =>
   mayPlace(text) ? elementOf(html`<div>${writing(text)}</div>`).textContent : text
@@ -154,7 +157,7 @@ interface NewBlock extends Omit<Block, 'element'> {
 }
 
 /** One at least, so that an empty text has its place. */
-function blocksOf(text: string, open: Open, setting: Setting): NewBlock[] {
+function blocksOf(text: string, open: Open, setting: Setting, readFirst = READ_FIRST): NewBlock[] {
   const isSet = setting === typeset
   const texts: string[] = []
   let start = 0
@@ -168,7 +171,7 @@ function blocksOf(text: string, open: Open, setting: Setting): NewBlock[] {
   return texts.map((piece, index) => {
     const before = open
     // What is copied from afar holds no tags either.
-    if (isSet && index >= READ_FIRST && index < texts.length - READ_FIRST && !mayPlace(piece)) {
+    if (isSet && index >= readFirst && index < texts.length - readFirst && !mayPlace(piece)) {
       open = openBehind(piece, before)
       return { text: piece, before, markup: html`${piece}`, isSet, waiting: true }
     }

@@ -22,7 +22,7 @@ export {
   shortened,
 } from './format'
 export { actsOn, namedGroup } from './groups'
-export { showText, showWriting, wordsOfWriting, writing } from './growing-text'
+export { showText, showWriting, wordsOfWriting, writing, writingAside } from './growing-text'
 export { limitsOf } from './limits'
 export {
   choiceBox,

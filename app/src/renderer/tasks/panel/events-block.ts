@@ -1,6 +1,6 @@
 /** The events of a step that has been stored: what a model has streamed is joined to texts, the rest are lines. */
 import type { StepEvent } from '../../../shared/tasks'
-import { fmtTime, html, type Markup, writing } from '../../common'
+import { fmtTime, html, type Markup, writingAside } from '../../common'
 import { chunkOf } from '../chunks'
 import { renderEventLine } from './event-line'
 import { said } from './parts'
@@ -49,7 +49,7 @@ export function renderEventsHtml(events: readonly StepEvent[]): Markup {
 function streamBlock({ stream, text, time }: Exclude<EventBlock, { line: Markup }>): Markup {
   const most = stream === 'text-delta' ? EVENT_TEXT_KEEP : EVENT_REASON_KEEP
   const words = __i18n.translateRemarks(text.slice(-most))
-  const end = html`${text.length > most && '…（前文已省略）'}${said(stream === 'text-delta' ? writing(words) : words)}`
+  const end = html`${text.length > most && '…（前文已省略）'}${said(stream === 'text-delta' ? writingAside(words) : words)}`
   if (stream === 'text-delta') {
     const label = `✍ 正文（${text.length} 字，合并显示）：`
     return html`<div class="event plain"><time>${fmtTime(time)}</time><div>${label}${end}</div></div>`

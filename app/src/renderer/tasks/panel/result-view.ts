@@ -12,6 +12,7 @@ import {
   verbatim,
   whileBusy,
   writing,
+  writingAside,
 } from '../../common'
 import { isAnsweredInChat } from '../in-chat'
 import { isTerminalStatus, strOf } from './figures'
@@ -80,15 +81,15 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
       <section class="card round-result ${round === rounds && 'latest'}">
         <h5>${numbered('task.round', round)}${round === rounds && '（最新）'}</h5>
         ${request && html`<div class="hint">本轮要求：${verbatim(shortened(request, REQUEST_SHOWN))}</div>`}
-        ${resultText(result)}
+        ${resultText(result, round < rounds - 1)}
       </section>`
   })
   return html`${blocks}`
 }
 
-const resultText = (result: RoundResult): Markup =>
+const resultText = (result: RoundResult, isAside = false): Markup =>
   'output' in result
-    ? said(writing(__i18n.translateRemarks(result.output)))
+    ? said((isAside ? writingAside : writing)(__i18n.translateRemarks(result.output)))
     : html`<div class="hint">（${result.note}${result.reason}）</div>`
 
 const folder = (path: string): Markup =>
