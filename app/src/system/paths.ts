@@ -45,6 +45,10 @@ export function isBelow(folder: string, file: string, path: PlatformPath = nodeP
 export const isFileName = (name: string): boolean =>
   name !== '' && name.length <= 255 && !FORBIDDEN_IN_NAMES.test(name) && !DEVICE_NAME.test(name) && !/[. ]$/.test(name)
 
+/** A value that a name is made with, such as a number or a title. */
+export const asPartOfName = (text: string): string =>
+  Array.from(text, sign => (FORBIDDEN_IN_NAMES.test(sign) ? '-' : sign)).join('')
+
 /** On Windows `NUL` is a device in every folder, and `a.txt:b` hides its text behind another file. */
 export function refuseSpecialNames(pathInFolder: string): void {
   const wrong = pathInFolder.split(nodePath.sep).find(name => name !== '' && name !== '..' && !isFileName(name))

@@ -1,11 +1,11 @@
 /** The files that a run writes: where they may lie, and whether they are still what it has written. */
 import { createHash } from 'node:crypto'
 import { copyFile, readFile, rm, stat, utimes } from 'node:fs/promises'
-import { basename, extname, join, parse, relative, resolve, sep } from 'node:path'
+import { basename, extname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { type FlowNode, type FlowValues, fileOf, type ResultFile } from '../../../shared/flows'
 import { textOrJson, textsWithin, withTexts } from '../../../shared/json'
 import { takeBegunFile } from '../../../system/begun-files'
-import { isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
+import { asPartOfName, isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { errorText, localStamp } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { csvText } from '../../documents/csv-file'
@@ -32,15 +32,13 @@ export async function storeResult(run: RunState, node: FlowNode, result: unknown
 }
 
 async function storeFile(run: RunState, file: ResultFile, result: unknown, received?: string): Promise<string> {
-  const wanted = placeOf(run, file.path)
+  const { path: wanted, asked } = placeOf(run, file.path)
   const picked = pickPath(result, file.contentPath)
   const given = picked === undefined ? result : picked
   const isFile = received !== undefined && !file.contentPath
   const path = isFile ? wanted : openable(wanted, given)
-  if (path !== wanted) {
-    run.endings.set(pathKey(wanted), extname(path))
-    note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(path)}」`)
-  }
+  if (path !== asked) run.renamed.set(pathKey(asked), path)
+  if (path !== wanted) note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(path)}」`)
   try {
     const content = isFile ? await readFile(received) : await contentFor(path, given)
     const isOwn = run.written.has(pathKey(path))
@@ -105,12 +103,19 @@ async function contentFor(path: string, content: unknown): Promise<string | Uint
   return isDocx(path) ? renderDocxFromMd(text) : text
 }
 
-function placeOf(run: RunState, template: string): string {
-  const filled = withOwnSeparators(textOrJson(fillTpl(template, run.data)))
+/** `asked` is the path with all signs of its values, by which later steps may call the file. */
+function placeOf(run: RunState, template: string): { path: string; asked: string } {
+  const pieces = template.split(/(\{\{[^{}]+\}\})/)
+  const values = pieces.map(piece => textOrJson(fillTpl(piece, run.data)))
+  const texts = values.map((value, at) =>
+    isPartOfName(pieces, at) && !IS_PATH.test(value) ? asPartOfName(value) : value,
+  )
+  const filled = withOwnSeparators(texts.join(''))
   if (!filled.trim()) throw new Error('文件路径是空的（可能是变量没取到值）')
   const path = resolve(run.folder, filled)
   // What the user has typed may lead anywhere; a title from a tool or a model only further down from there.
-  const typed = withOwnSeparators(typedBeginning(run, template))
+  const end = pieces.findIndex(piece => !isTyped(run, piece))
+  const typed = withOwnSeparators(texts.slice(0, end < 0 ? undefined : end).join(''))
   const start = resolve(run.folder, /^.*[\\/]/s.exec(typed)?.[0] ?? '')
   if (typed !== filled && !isBelow(start, path)) {
     throw new Error(
@@ -118,21 +123,22 @@ function placeOf(run: RunState, template: string): string {
     )
   }
   refuseSpecialNames(isBelow(run.folder, path) ? relative(run.folder, path) : basename(path))
-  return path
+  return { path, asked: resolve(run.folder, withOwnSeparators(values.join(''))) }
 }
 
-function typedBeginning(run: RunState, template: string): string {
-  const pieces = template.split(/(\{\{[^{}]+\}\})/)
-  const end = pieces.findIndex(piece => !isTyped(run, piece))
-  return textOrJson(fillTpl(pieces.slice(0, end < 0 ? undefined : end).join(''), run.data))
-}
+const IS_PATH = /^(?:\.{0,2}[\\/]|[A-Za-z]:[\\/])/
+
+/** Of a value beside other text. The report on sample DH/06 is no file 06 in a folder DH. */
+const isPartOfName = (pieces: readonly string[], at: number): boolean =>
+  at % 2 > 0 &&
+  !(/(?:^|[\\/])$/.test(pieces.slice(0, at).join('')) && /^(?:$|[\\/])/.test(pieces.slice(at + 1).join('')))
 
 /** Later steps still call a file by its wanted name, under which last month's may lie. */
-export function withOwnEndings({ endings, folder }: RunState, params: FlowValues): FlowValues {
-  if (endings.size === 0) return params
+export function withOwnNames({ renamed, folder }: RunState, params: FlowValues): FlowValues {
+  if (renamed.size === 0) return params
   return withTexts(params, text => {
-    const ending = endings.get(pathKey(resolve(folder, text)))
-    return ending ? text.slice(0, -extname(text).length) + ending : text
+    const path = renamed.get(pathKey(resolve(folder, text)))
+    return path ? (isAbsolute(text) ? path : relative(folder, path)) : text
   })
 }
 

@@ -28,7 +28,7 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
     notes: [],
     remarks: [],
     written: new Map(),
-    endings: new Map(),
+    renamed: new Map(),
     answers: [],
     steps: 0,
     llmCalls: 0,

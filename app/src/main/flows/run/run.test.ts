@@ -486,6 +486,21 @@ test('a path leads out of the folder only where the user has typed it so', async
   expect(await written('{{typed}}/b.txt', { dir: folder })).toBe(join(folder, 'typed', 'b.txt'))
 })
 
+test('a number with signs that no name may have still names its file, and later steps find it', async () => {
+  const services = flowServices()
+  const { out, echo } = services
+  const answer = addScript(services, 'answer', "return { no: 'DH/06:1', dir: '12/30' }")
+  const path = '{{dir}}/报告{{no}}.txt'
+  const nodes = [
+    toolNode('a', answer.id, { store: { vars: ['no', 'dir'].map(name => ({ name, path: name })) } }),
+    toolNode('w', echo.id, { inputs: [fixed('text', 'x')], store: { file: { path } } }),
+    toolNode('r', echo.id, { inputs: [fixed('text', path)] }),
+  ]
+  const { ok, trace } = await services.runOnce(nodes, links('a>w', 'w>r'))
+  expect([ok, trace![1]!.wroteFile]).toEqual([true, join(out, '12', '30', '报告DH-06-1.txt')])
+  expect(JSON.stringify(trace![2])).toContain('报告DH-06-1.txt')
+})
+
 test('a text that a step stores as a Word file is one', async () => {
   const services = flowServices()
   const store = { file: { path: '通知.docx', contentPath: 'text' } }

@@ -52,8 +52,8 @@ export interface RunState extends RunMeans {
   typed: TemplateContext
   /** The files that this run has written, by the keys of their paths. */
   written: Map<string, { path: string; digest: string }>
-  /** The endings that files have in place of the wanted ones, by the keys of the wanted paths. */
-  endings: Map<string, string>
+  /** Where files lie that couldn't have the wanted names, by the keys of the wanted paths. */
+  renamed: Map<string, string>
   answers: ModelAnswer[]
   /** The one whose round is under way, and all that it goes through. */
   loop?: LoopNode

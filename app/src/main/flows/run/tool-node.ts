@@ -11,7 +11,7 @@ import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
 import { calledBy } from '../inputs'
 import { fillTpl, headOf, lookupPath, namesIn, ownField, pickPath, wholeVar } from '../templates'
-import { noteFiles, ownFilesIn, storeResult, withOwnEndings } from './file-store'
+import { noteFiles, ownFilesIn, storeResult, withOwnNames } from './file-store'
 import { fieldOf } from './missing-values'
 import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
@@ -21,7 +21,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   const tool = run.tools.find(node.toolId)
   if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
   const { params: given, missing } = valuesFor(run, node, tool)
-  const params = withOwnEndings(run, given)
+  const params = withOwnNames(run, given)
   if (missing.length > 0) {
     const error = `节点「${node.label}」缺少必填输入：${missing.join('、')}`
     return { ...fail(run, node, error, { params }), isRefusal: true }
