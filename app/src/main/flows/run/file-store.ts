@@ -61,13 +61,15 @@ function note({ notes }: RunState, text: string): void {
   if (!notes.includes(text)) notes.push(text)
 }
 
+export const becomesWord = (path: string): boolean => /\.(?:docx?|wps|pdf)$/i.test(path)
+
 /** What a text or a table can be in place of a file that neither is. */
 function openable(path: string, content: unknown): string {
   const { dir, name } = parse(path)
   // Excel takes a page with a table under the name of its old form.
   if (/\.xls$/i.test(path) && /^\s*</.test(textOrJson(content))) return path
   if (isWorkbook(path)) return join(dir, `${name}.csv`)
-  if (/\.(?:doc|wps|pdf)$/i.test(path)) return join(dir, `${name}.docx`)
+  if (becomesWord(path) && !isDocx(path)) return join(dir, `${name}.docx`)
   if (otherWayFor(path)) throw new Error(`文字不能存成 ${extname(path)}`)
   return path
 }

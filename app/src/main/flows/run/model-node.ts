@@ -6,10 +6,11 @@ import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
 import { documentIn, documentMeant, linesMeant, withoutFence } from '../../documents/answered-text'
+import { HOW_TO_PLACE, withoutTags } from '../../documents/markup'
 import { type AskAside, hasRefused } from '../../tasks/files/what-is-meant'
 import { fillTpl } from '../templates'
 import { verdictIn, withoutVerdict } from '../verdicts'
-import { storeResult } from './file-store'
+import { becomesWord, storeResult } from './file-store'
 import { verdictRequest } from './judgement'
 import { addStep, type Failure, fail, keepValue, type RunState } from './state'
 
@@ -28,7 +29,9 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   } catch (error) {
     return fail(run, node, errorText(error), { ms: Date.now() - start })
   }
-  const { value: result, verdict, warn } = answer
+  const { value, verdict, warn } = answer
+  // Later steps may send it as a message.
+  const result = typeof value === 'string' && node.file && becomesWord(node.file.path) ? withoutTags(value) : value
   run.answers.push({ value: result, name: node.outputVar, modelId: node.modelId, prompt, verdict })
   keepValue(run, node.outputVar, result)
   run.data.last = result
@@ -44,14 +47,14 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
     result,
     ...(warn && { warn }),
   })
-  return storeResult(run, node, result)
+  return storeResult(run, node, value)
 }
 
 async function answerFor(run: RunState, node: ModelNode, prompt: string) {
   const request = verdictRequest(run, node)
   const wantsJson = node.format === 'json'
   const sign = node.file && !wantsJson ? signFor(node.id) : ''
-  const reply = await ask(run, node, prompt, [request, sign && fileRequest(sign)].join('\n'))
+  const reply = await ask(run, node, prompt, [request, sign && fileRequest(sign, node.file!.path)].join('\n'))
   const parsed = wantsJson ? (readValue(reply) ?? (await askForJson(run, node, reply))) : undefined
   if (parsed?.isCut) throw new Error(UNFINISHED_REPLY)
   if (parsed) return { value: parsed.value, verdict: undefined }
@@ -78,8 +81,11 @@ async function ownText(answer: string, sign: string, aside: AskAside): Promise<s
   return documentIn(text) === text ? text : withoutFence((await linesMeant(text, askForLines)) || text)
 }
 
-const fileRequest = (sign: string): string =>
-  `软件会把这次的内容存成文件。把它写在两个标记之间，用 Markdown 排版：\n${beginMark(sign)}\n文件的全部内容\n${endMark(sign)}`
+function fileRequest(sign: string, path: string): string {
+  const looks = /\.txt$/i.test(path) ? '不用 Markdown 的符号' : '用 Markdown 排版'
+  const placing = becomesWord(path) ? `；${HOW_TO_PLACE}` : ''
+  return `软件会把这次的内容存成文件。把它写在两个标记之间，${looks}${placing}：\n${beginMark(sign)}\n文件的全部内容\n${endMark(sign)}`
+}
 
 /** Some models draw a table in its place. */
 async function askForJson(run: RunState, node: ModelNode, reply: string): Promise<ReturnType<typeof readValue>> {

@@ -221,11 +221,11 @@ test.each([
   if (!ok) expect(error).toContain(answer)
 })
 
-const REPORT = '# 周报\n\n- 打印机卡纸'
+const REPORT = '# 周报\n\n- 打印机卡纸\n\n<p align="right">王芳</p>'
 
 test.each<[what: string, reply: (begin: string, end: string) => string, second?: string]>([
   ['between marks, among talk', (begin, end) => `好的：\n**${begin}**\n${REPORT}\n${end}\n如需修改请告诉我。`],
-  ['without marks', () => `好的：\n\n${REPORT}`, '3-5'],
+  ['without marks', () => `好的：\n\n${REPORT}`, '3-7'],
   ['nowhere, since it asks back', () => '请提供本周的工单，我再写周报。', 'none'],
   ['nowhere, since it claims the file', () => '已生成周报.docx，请查收。', 'none'],
 ])('a model’s text becomes a Word file: it stands %s', async (_what, reply, second) => {
@@ -236,8 +236,10 @@ test.each<[what: string, reply: (begin: string, end: string) => string, second?:
   })
   const run = await services.runOnce([node('a', 'llm', { prompt: '写周报', file: { path: '周报.docx' } })])
   const written = readdirSync(services.out).map(name => paragraphsOf(join(services.out, name)))
+  // A later step may send the text as a message, which places nothing.
+  const sendable = '# 周报\n\n- 打印机卡纸\n\n王芳'
   expect([run.ok, run.vars!.aiText, written]).toEqual(
-    second === 'none' ? [false, undefined, []] : [true, REPORT, [['周报', '打印机卡纸']]],
+    second === 'none' ? [false, undefined, []] : [true, sendable, [['周报', '打印机卡纸', '王芳']]],
   )
 })
 

@@ -58,6 +58,9 @@ export const fileOutputRuleText = (outDir: string): string =>
       '再如实报告文件的真实绝对路径；严禁在没有真正保存的情况下声称已保存。',
   ].join('\n')
 
+/** An answer may be exported, or a file of it asked for later. */
+const LETTER = `新写一封信时，不论存成 .docx 还是直接回答，${HOW_TO_PLACE}。`
+
 /** For whoever has no tools. Its answer can change files, and make new ones. */
 export const changesText = (names: readonly string[], sign: string): string =>
   names.length === 0
@@ -66,8 +69,9 @@ export const changesText = (names: readonly string[], sign: string): string =>
         beginMark(sign, NAME_HERE),
         TEXT_HERE,
         endMark(sign),
-        `可以是 .docx（正文写成 Markdown；${HOW_TO_PLACE}）、.md、.txt 或 .csv。几个文件各用一对标记。`,
+        '可以是 .docx（正文写成 Markdown）、.md、.txt 或 .csv。几个文件各用一对标记。',
         '用户没有要文件时，照常直接回答，不要写这两个标记。',
+        LETTER,
       ].join('\n')
     : [
         `【修改已有文件】你可以修改${names.map(name => `《${name}》`).join('、')}。只有写在下面两个标记之间的内容才会进入文件，前一个标记写明文件名：`,
@@ -78,4 +82,5 @@ export const changesText = (names: readonly string[], sign: string): string =>
         `${HOW_TO_SHOW}。文档里已有的图片在正文中显示为〔图片：…〕，可以照抄这一行作【原文】，例如在它后面加图名。`,
         '修改几个文件时，每个文件各用一对标记。用户要按某个文件另写一份时，标记里写新文件的名字：软件会复制原文件，再写入你给出的改动，原文件不变。要把译文、总结等另存成文件时也这样写名字，标记之间写全文。',
         '提问、总结、翻译、建议、信件等其它要求，没有要存成文件的，照常直接回答，不要写这两个标记：标记以外的内容不会改动任何文件。',
+        LETTER,
       ].join('\n')
