@@ -8,7 +8,7 @@ export type Alignment = 'left' | 'center' | 'right'
 
 /** For models: a picture is as wide as the text otherwise. */
 export const HOW_TO_SHOW =
-  '图片单独占一行，写成 ![说明](图片的完整路径){width=50%}，宽度按版心的百分比，竖幅的照片不超过 40%'
+  '图片单独占一行，写成 ![说明](图片的完整路径){width=50%}，宽度按版心的百分比，竖幅的照片不超过 40%；下一行的图名写成 <p align="center">图名</p>'
 
 /** For models, which know no other way to place a line. */
 export const HOW_TO_PLACE = `信函里顶格的称呼写成 <p align="left">称呼</p>，靠右的落款和日期各写成 <p align="right">…</p>；${HOW_TO_SHOW}`
@@ -38,10 +38,11 @@ const BLOCK = new RegExp(`${CODE}|<(/?)(p|div|center)(?:\\s[^<>]*)?>`, 'gi')
 const ALIGNMENT = /align\s*[:=]\W*(left|center|right)/i
 const LETTERS = /[\p{L}\p{N}]/u
 
-/** Nobody writes three free lines but to leave room for a signature. */
+/** Three free lines and more leave room for a signature, which needs three. */
 function isLeftFree(lines: readonly string[], at: number): boolean {
   const isFree = (line: number) => lines[line]?.trim() === ''
-  return [at - 2, at - 1, at].some(first => isFree(first) && isFree(first + 1) && isFree(first + 2))
+  const isRoom = (first: number) => isFree(first) && isFree(first + 1) && isFree(first + 2)
+  return [at - 2, at - 1, at].some(first => lines[first - 1]?.trim() && isRoom(first))
 }
 
 const ROOM = /^\s*<p\b[^<>]*>(?:\s|<br ?\/?>|&(?:nbsp|ensp|emsp);)*<\/p>\s*$/i
