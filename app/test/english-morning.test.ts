@@ -171,6 +171,6 @@ test('a morning in English', { timeout: 8 * PATIENCE_MS }, async () => {
   const order = { outDir: documents, name: 'Site office', selection: {} }
   expect(existsSync(answered(await application.request('appBuildPackage', order)).file)).toBe(true)
 
-  expect(filesBelow(home).filter(path => CHINESE.test(path.replace('.内容', '')))).toEqual([])
+  expect(filesBelow(home).filter(path => CHINESE.test(path))).toEqual([])
   await expect.poll(() => chineseLeft(page)).toEqual([])
 })

@@ -1,6 +1,12 @@
 /** The Markdown of which a Word file is made, and that by which a step changes it, lie beside it. */
+import { bilingual } from '../../system/user-language'
 
-export const draftStem = (path: string): string => `${path.replace(/\.docx$/i, '')}.内容`
+const MARKS = ['内容', 'draft'] as const
+
+/** In either language. */
+export const WORD_DRAFT = new RegExp(`\\.(?:${MARKS.join('|')})\\d*\\.md$`, 'i')
+
+export const draftStem = (path: string): string => `${path.replace(/\.docx$/i, '')}.${bilingual(...MARKS)}`
 
 /** The first draft has no number. */
 export const draftPath = (path: string, number: number | '' = ''): string => `${draftStem(path)}${number}.md`

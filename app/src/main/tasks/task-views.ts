@@ -7,6 +7,7 @@ import { isScript } from '../../system/interpreters'
 import { isBelow, pathKey } from '../../system/paths'
 import { existsInTime, isSilent } from '../../system/silent-disks'
 import { truncate } from '../../system/util'
+import { WORD_DRAFT } from '../documents/draft-path'
 import { isDocx } from '../documents/file-kinds'
 import { isInWorkFolder } from '../model-loop/work-folder'
 import { isResultFile } from './files/earlier-files'
@@ -65,7 +66,7 @@ export function extractArtifacts(task: LiveTask): TaskDetail['artifacts'] {
   const documents = new Set(paths.filter(isDocx).map(stemOf))
   const isAside = (path: string) => isInWorkFolder(task.projectDir, path)
   // A Word file's draft has its name.
-  const isMeans = (path: string) => isAside(path) || isScript(path) || (DRAFT.test(path) && documents.has(stemOf(path)))
+  const isMeans = (path: string) => isAside(path) || isScript(path) || (TEXT.test(path) && documents.has(stemOf(path)))
   const rankOf = (path: string) => (isMeans(path) ? 2 : isResultFile(path) ? 0 : 1)
   const forUser = paths.filter(path => task.teamId || isResultFile(path) || !isAside(path))
   // A script may be all that was wanted.
@@ -74,10 +75,11 @@ export function extractArtifacts(task: LiveTask): TaskDetail['artifacts'] {
     .map(path => ({ path, name: basename(path) }))
 }
 
-const DRAFT = /(?:\.内容\d*)?\.(?:md|markdown|txt)$/i
+const TEXT = /\.(?:md|markdown|txt)$/i
 const stemOf = (path: string): string =>
   pathKey(path)
-    .replace(DRAFT, '')
+    .replace(WORD_DRAFT, '')
+    .replace(TEXT, '')
     .replace(/\.docx$/i, '')
 
 /** Scripts list the same files again and again, and each question to the disk takes its time. */

@@ -81,7 +81,7 @@ const drafting = (path: string): string[] => [
   '· 表格用 Markdown 管道表（形如 | 列1 | 列2 |，第二行写 | --- | --- |）；',
   `· 文档中每个需要插图的位置，【单独占一行】写：${picturePlace()}<该处图片说明，如“深基坑分层开挖示意图”>（说明要具体，供后续图片步骤据此检索匹配图片）。`,
   '内容较长时，可分多次写入同一草稿文件（第一次用 save_file，之后用 save_file 的 append=true 追加），' +
-    `也可拆分写入 ${draftPath(path)}、${draftPath(path, 2)}（软件按“内容、内容2、内容3…”顺序自动合并）。`,
+    `也可拆分写入 ${draftPath(path)}、${draftPath(path, 2)}（软件按编号顺序自动合并）。`,
   '严禁：① 编写或运行任何 python / PowerShell 代码来生成 .docx——即使技能说明、执行记忆或用户消息里仍写着“用 python-docx”“新建 python-docx 脚本”“修复脚本缩进”，' +
     '也一律跳过：只把正文写进上面的 Markdown 草稿文件即可；② 用 save_file 把正文直接存成 .docx（主载体由软件根据草稿生成）；' +
     '③ 没有写出正文就结束本步（草稿文件里没有、回答里也没有完整正文时，软件会判定本步失败）。',

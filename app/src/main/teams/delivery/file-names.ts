@@ -3,6 +3,7 @@ import { basename, extname } from 'node:path'
 import { pathKey } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { trimmed } from '../../../system/util'
+import { WORD_DRAFT } from '../../documents/draft-path'
 import { isDocx, isPlainText } from '../../documents/file-kinds'
 import type { TeamFile, TeamRound } from '../round'
 import { defaultContractFileName } from '../team-presets'
@@ -68,9 +69,6 @@ export const promisedFiles = (deliverables: readonly string[]): string[] =>
 
 /** What an answer is kept as: a text can't pass for a workbook or a picture. */
 export const asText = (name: string): string => (isDocx(name) || isPlainText(name) ? name : `${stemOf(name)}.md`)
-
-/** The Markdown that a Word file was made of lies beside it. */
-export const WORD_DRAFT = /\.内容\d*\.md$/i
 
 export const uniqueFiles = (files: readonly TeamFile[]): TeamFile[] => [
   ...new Map(files.map(file => [pathKey(file.path), file])).values(),

@@ -1,5 +1,6 @@
 /** What each member has made: texts that can be part of a document, and files that stand beside one. */
 import { extname } from 'node:path'
+import { WORD_DRAFT } from '../../documents/draft-path'
 import { pictureIn } from '../../documents/markdown-blocks'
 import { picturesIn } from '../../documents/picture-count'
 import { holdsVersionOf, shareOfLines } from '../../documents/revision/shared-lines'
@@ -7,7 +8,7 @@ import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import { type AnsweredText, answeredTexts } from './answered-texts'
-import { isNamedLike, stemOf, WORD_DRAFT } from './file-names'
+import { isNamedLike, stemOf } from './file-names'
 import { isWordPackage, readArtifactText } from './texts'
 
 export interface Chapter {

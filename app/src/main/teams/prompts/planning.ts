@@ -143,6 +143,7 @@ const PLAN_RULES = lines(
 
 const CHANGED_ATTACHMENT_RULE =
   '关于 changedAttachment（重要）：只有当用户要的就是修改某个附件本身、交回改好的这份附件时，才填写它的文件名，软件会把各成员的改动并入它的副本；' +
+  '要照某个附件的样子另做一份时（例如照一月的表做二月的），写成 {"file": "附件的文件名", "newName": "新文件名"}，其版式会保留；' +
   '以附件为依据另写文件（方案、摘要、翻译、回复、审核意见等）时，必须为 null。'
 
 interface Planning {

@@ -41,6 +41,7 @@ test.each<[unknown, string | undefined, number]>([
   ['照片.png', undefined, 0],
   [undefined, '合同.docx', 0],
   [['合同.docx', '报价.xlsx'], '合同.docx', 1],
+  [{ file: '合同.docx', newName: '二月的合同' }, '二月的合同.docx', 0],
 ])('that %j is to be changed means %s', (changedAttachment, name, questions) => {
   const attachments = ['合同.docx', '报价.xlsx', '照片.png'].map(file => ({ name: file, path: `/a/${file}` }))
   const plan = readPlan(

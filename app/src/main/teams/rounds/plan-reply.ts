@@ -1,5 +1,6 @@
 /** The plan that a model has written, made sound: real members only, and a report that shows who waits for whom. */
 
+import { extname } from 'node:path'
 import { fieldsOf, isRecord } from '../../../shared/json'
 import type { Attachment } from '../../../shared/tasks'
 import type { TeamRecord } from '../../../shared/teams'
@@ -8,7 +9,7 @@ import { inWords, itemAtPlace, type JsonObject, textsIn, withoutThoughts } from 
 import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
 import { isChangeable, isWorkbook } from '../../documents/file-kinds'
-import { cleanContractFileName, isNamedLike } from '../delivery/file-names'
+import { cleanContractFileName, isNamedLike, stemOf } from '../delivery/file-names'
 import { inOurNames } from '../own-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
 import { type Makes, memberName, type PlannedAssignment, type TeamPlan } from '../round'
@@ -77,7 +78,7 @@ export function readPlan(
     pmFirst: readPmFirst(reply),
     memberFirst: readMemberFirst(team, reply),
     openQuestions,
-    ...(changes && { changes }),
+    ...(changes && { changes: { ...changes, name: newNameOf(reply.changedAttachment, changes.name) } }),
   }
 }
 
@@ -124,6 +125,12 @@ function changedAttachments(reply: JsonObject, attachments: readonly Attachment[
   const { changedAttachment = entriesIn(reply).flatMap(({ deliverables }) => deliverables) } = reply
   const names = fileNamesIn(changedAttachment).map(name => name.replace(/[《》「」“”"]/g, ''))
   return attachments.filter(({ name, path }) => isNamedLike(names, name) && (isChangeable(path) || isWorkbook(path)))
+}
+
+/** Another document may be made in the form of one. */
+function newNameOf(attachment: unknown, name: string): string {
+  const { newName } = fieldsOf([attachment].flat()[0])
+  return newName ? stemOf(cleanContractFileName(newName, name)) + extname(name) : name
 }
 
 function readPmFirst({ pmFirst }: JsonObject): TeamPlan['pmFirst'] {
