@@ -51,6 +51,7 @@ test.each([
   ['<p align="right">甲</p><p>乙</p>', [right('甲'), plain('乙')]],
   ['签字：\n\n<p align="left">　</p>\n\n日期：', [plain('签字：'), { runs: [] }, plain('日期：')]],
   ['此致\n\n\n\n王芳\n\n\n正文\n\n\n\n', [plain('此致'), ...Array(3).fill({ runs: [] }), plain('王芳'), plain('正文')]],
+  ['此致\n\n<br>\n\n&nbsp;\n\n王芳', [plain('此致'), ...Array(2).fill({ runs: [] }), plain('王芳')]],
   ['此致\n\n\u00a0\n\n\u00a0\n\n\u00a0\n\n王芳', [plain('此致'), ...Array(3).fill({ runs: [] }), plain('王芳')]],
   ['![甲](a.png)\n*图1 甲*\n\n*乙*', [plain('![甲](a.png)'), { alignment: 'center' }, { runs: [{ text: '乙' }] }]],
   ['<p align="right">没有收尾\n\n正文', [right('没有收尾'), plain('正文')]],

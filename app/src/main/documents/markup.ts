@@ -38,14 +38,16 @@ const BLOCK = new RegExp(`${CODE}|<(/?)(p|div|center)(?:\\s[^<>]*)?>`, 'gi')
 const ALIGNMENT = /align\s*[:=]\W*(left|center|right)/i
 const LETTERS = /[\p{L}\p{N}]/u
 
-/** Three free lines and more leave room for a signature, which needs three. */
+const ROOM = /^\s*<p\b[^<>]*>(?:\s|<br ?\/?>|&(?:nbsp|ensp|emsp);)*<\/p>\s*$/i
+/** Alone in a line between two paragraphs, as before a signature. */
+const BREAKS = /^[ \t]*(?:(?:<br ?\/?>|&(?:nbsp|ensp|emsp);|\u00a0)[ \t]*)+$/i
+
+/** Three free lines and more leave as much room, too. */
 function isLeftFree(lines: readonly string[], at: number): boolean {
-  const isFree = (line: number) => lines[line]?.trim() === ''
+  const isFree = (line: number) => /^[ \t]*$/.test(lines[line] ?? 'none')
   const isRoom = (first: number) => isFree(first) && isFree(first + 1) && isFree(first + 2)
   return [at - 2, at - 1, at].some(first => lines[first - 1]?.trim() && isRoom(first))
 }
-
-const ROOM = /^\s*<p\b[^<>]*>(?:\s|<br ?\/?>|&(?:nbsp|ensp|emsp);)*<\/p>\s*$/i
 
 /**
  * The lines without such tags around them. `code` has the places of those that are code. One line may hold several
@@ -53,7 +55,7 @@ const ROOM = /^\s*<p\b[^<>]*>(?:\s|<br ?\/?>|&(?:nbsp|ensp|emsp);)*<\/p>\s*$/i
  */
 export function markedLines(lines: readonly string[], code: ReadonlySet<number>): MarkedLine[] {
   const found = Map.groupBy(tagsIn(lines, code), ({ line }) => line)
-  const last = lines.findLastIndex(line => line.trim())
+  const last = lines.findLastIndex(line => line.trim() && !BREAKS.test(line))
   let open: Tag[] = []
   const alignment = () => open.findLast(tag => tag.alignment)?.alignment
   return lines.flatMap((line, at): MarkedLine[] => {
@@ -61,7 +63,7 @@ export function markedLines(lines: readonly string[], code: ReadonlySet<number>)
     if (ROOM.test(line)) return [{ text: '', isRoom: true }]
     // What nothing closes ends with its paragraph.
     if (!line.trim()) open = open.filter(({ isPaired }) => isPaired)
-    if (at < last && isLeftFree(lines, at)) return [{ text: '', isRoom: true }]
+    if (at < last && (BREAKS.test(line) || isLeftFree(lines, at))) return [{ text: '', isRoom: true }]
     const parts: MarkedLine[] = [{ text: '' }]
     const isRow = line.trimStart().startsWith('|')
     const add = (text: string, isBehind = false) => {
