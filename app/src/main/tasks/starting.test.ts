@@ -8,6 +8,7 @@ import { taskRunner } from '../../../test/support/task-runner'
 import type { WorkflowRecord } from '../../shared/agents/workflows'
 import type { SkillRecord } from '../../shared/skills'
 import type { StartTaskParams } from '../../shared/tasks'
+import { renderDocxFromMd } from '../documents/markdown-to-word'
 
 const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
 const workflow = {
@@ -212,4 +213,18 @@ test('a step that does without a skill says which one, before and after', async 
   const { steps } = await finish({ mode: 'manual', message: '写', skillIds: ['s1'] })
   expect(events[0]).toEqual({ message: expect.stringMatching(/绑定的技能本机还没有.*：monthly-report$/) })
   expect(steps[0]!.output).toMatch(/^完成\n\n（说明：本步绑定的技能本机还没有，.*：monthly-report）$/)
+})
+
+test.each([
+  ['写一份通知，存成 Word', undefined],
+  ['哪天开会合适？', '方案.docx'],
+])('what comes along with a later request takes no place of a letter that was written: %s', async (message, main) => {
+  await using server = await startModelServer(() => ['1月15日下午开会。'])
+  const { finish } = taskRunner(server)
+  const { id } = await finish({ message })
+  const path = join(scratchDir(), '方案.docx')
+  writeFileSync(path, await renderDocxFromMd('方案'))
+  const attachments = [{ name: '方案.docx', path }]
+  const { mainFile } = await finish({ message: '上午呢？', continueTaskId: id, attachments })
+  expect(mainFile?.name).toBe(main)
 })

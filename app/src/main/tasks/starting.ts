@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import type { StartTaskParams, TaskMode } from '../../shared/tasks'
 import { samePath } from '../../system/paths'
 import { uuid } from '../../system/util'
+import { isDocx } from '../documents/file-kinds'
 import { recordingWishesIn } from '../guard/skill-gate'
 import type { RunDependencies } from './dependencies'
 import { findWork, refuseProjectAway, relocate } from './files/moved-work'
@@ -85,7 +86,7 @@ export function continueTask(
   Object.assign(task, {
     ...knowledgeOf(params),
     projectDir,
-    mainFile: mainFile ?? (task.plainAttachments ? null : attachedMainFile(task.attachments)),
+    mainFile: mainFile ?? (task.plainAttachments || hasOwnDocument(task) ? null : attachedMainFile(task.attachments)),
     roundMsgs,
     round: roundMsgs.length,
     status: 'running',
@@ -100,6 +101,10 @@ export function continueTask(
     _slim: false,
   } satisfies Partial<LiveTask>)
 }
+
+/** Whoever has a letter written goes on with that, whatever is still attached from another task. */
+const hasOwnDocument = ({ artifactsByRound }: LiveTask): boolean =>
+  Object.values(artifactsByRound ?? {}).some(files => files.some(({ path }) => isDocx(path)))
 
 /** Notes whose task it is, and what of its new request the user has said. */
 export function noteOrigin(task: LiveTask, { message }: StartTaskParams, { team, userWords }: StartOptions): void {
