@@ -36,26 +36,48 @@ async function storeFile(run: RunState, file: ResultFile, result: unknown, recei
   const picked = pickPath(result, file.contentPath)
   const given = picked === undefined ? result : picked
   const isFile = received !== undefined && !file.contentPath
-  const path = isFile ? wanted : openable(wanted, given)
-  if (path !== asked) run.renamed.set(pathKey(asked), path)
-  if (path !== wanted) note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(path)}」`)
+  const place = isFile ? wanted : openable(wanted, given)
+  if (place !== wanted) note(run, `「${basename(wanted)}」没法直接由文字写成，已存成「${basename(place)}」`)
   try {
-    const content = isFile ? await readFile(received) : await contentFor(path, given)
-    const isOwn = run.written.has(pathKey(path))
-    const isLost = (!isOwn || run.loop?.mode === 'for') && !(await goesOnWith(path, content))
-    const earlier = isLost && !isOwn ? await copyWithDay(path) : ''
+    const content = isFile ? await readFile(received) : await contentFor(place, given)
+    const text = typeof content === 'string' ? content : isFile ? digestOf(content) : textOrJson(given)
+    // What is called the same for all items is meant to be one file.
+    const path = file.path.includes('{{') ? ownPlace(run, place, text) : place
+    if (path === asked) run.renamed.delete(pathKey(asked))
+    else run.renamed.set(pathKey(asked), path)
+    const isLost = isAnothers(run, path, text)
+    const isReplaced = !run.written.has(pathKey(path)) && !(await goesOnWith(path, content))
+    const earlier = isReplaced ? await copyWithDay(path) : ''
     await writeWholeFile(path, content).catch(async error => {
       if (earlier) await rm(earlier, { force: true })
       throw error
     })
     if (earlier) run.remarks.push(`「${basename(path)}」里原来的内容没有丢，已另存为「${earlier}」`)
-    run.written.set(pathKey(path), { path, digest: digestOf(content) })
-    if (isLost && isOwn) note(run, `「${path}」写了不止一次，只留下了最后一次的内容`)
+    run.written.set(pathKey(path), { path, digest: digestOf(content), text, round: run.data.locals })
+    if (path !== place) run.remarks.push(`「${basename(place)}」这次已经写过一份，另一份存为「${basename(path)}」`)
+    if (isLost) note(run, `「${path}」写了不止一次，只留下了最后一次的内容`)
+    return path
   } catch (error) {
-    throw new Error(`没能写入「${path}」：${errorText(error)}`)
+    throw new Error(`没能写入「${place}」：${errorText(error)}`)
   }
+}
+
+/** Two customers of one name have a letter each. */
+function ownPlace(run: RunState, wanted: string, text: string): string {
+  const { dir, name, ext } = parse(wanted)
+  let path = wanted
+  for (let number = 2; isAnothers(run, path, text); number++) path = join(dir, `${name}_${number}${ext}`)
   return path
 }
+
+/** Whether it was written for another item of a list, and this text has it no longer. */
+function isAnothers({ written, loop, data }: RunState, path: string, text: string): boolean {
+  const own = written.get(pathKey(path))
+  return loop?.mode === 'for' && own !== undefined && own.round !== data.locals && !hasAllOf(text, own.text)
+}
+
+/** A list that grows has its end elsewhere. */
+const hasAllOf = (text: string, earlier: string): boolean => text.includes(earlier.replace(/(?<![\s\]}])[\s\]}]+$/, ''))
 
 function note({ notes }: RunState, text: string): void {
   if (!notes.includes(text)) notes.push(text)
@@ -74,17 +96,14 @@ function openable(path: string, content: unknown): string {
   return path
 }
 
-/**
- * Two people of the same name would be left with one letter, and a flow that runs each day with its last report. A list
- * that grows loses nothing.
- */
+/** A flow that runs each day would be left with its last report. A list that grows loses nothing. */
 async function goesOnWith(path: string, content: string | Uint8Array): Promise<boolean> {
   const earlier = await readFile(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') throw error
     return ''
   })
   if (typeof content !== 'string') return earlier === '' || digestOf(earlier) === digestOf(content)
-  return content.includes(earlier.toString().replace(/(?<![\s\]}])[\s\]}]+$/, ''))
+  return hasAllOf(content, earlier.toString())
 }
 
 /** Its name says when the file was written. Later steps may read the new one by the old name. */
@@ -171,7 +190,7 @@ export async function ownFilesIn(run: RunState, params: unknown): Promise<string
 export async function noteFiles(run: RunState, paths: readonly string[]): Promise<void> {
   for (const path of paths) {
     const content = await readFile(path).catch(() => undefined)
-    if (content) run.written.set(pathKey(path), { path, digest: digestOf(content) })
+    if (content) run.written.get(pathKey(path))!.digest = digestOf(content)
     else run.written.delete(pathKey(path))
   }
 }

@@ -1,5 +1,5 @@
 /** Flows as an office draws them, run over real tools, files and a scripted model. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
@@ -534,7 +534,7 @@ test('yesterday’s result stays under the name of its day, and today’s has th
   expect(named('台账')).toEqual(['台账.md'])
 })
 
-test('two items that write the same file are told, and a list that grows in one is not', async () => {
+test('two items of one name have a file each, and a list that grows has one', async () => {
   const services = flowServices()
   const written = async (text: string, path: string) => {
     const writing = { inputs: [fixed('text', text)], store: { file: { path, contentPath: 'text' } } }
@@ -543,10 +543,14 @@ test('two items that write the same file are told, and a list that grows in one 
       setting('a', 'all', '{{all}}{{item}}\n'),
       toolNode('w', services.echo.id, writing),
     ]
-    return (await services.runOnce(nodes, links('l>a', 'a>w'), { in: ['李伟', '王芳', '李伟'] })).notes
+    const { notes } = await services.runOnce(nodes, links('l>a', 'a>w'), { in: ['李伟', '王芳', '李伟'] })
+    const texts = readdirSync(services.out).map(name => `${name}=${readFileSync(join(services.out, name), 'utf8')}`)
+    for (const name of readdirSync(services.out)) rmSync(join(services.out, name))
+    return [...texts.sort(), ...notes!]
   }
-  expect(await written('{{index}}', '{{item}}.txt')).toEqual([expect.stringContaining('李伟.txt」写了不止一次')])
-  expect(await written('{{all}}', '名单.txt')).toEqual([])
+  expect(await written('{{index}}', '{{item}}.txt')).toEqual(['李伟.txt=1', '李伟_2.txt=3', '王芳.txt=2'])
+  expect(await written('{{all}}', '{{typed}}名单.txt')).toEqual(['名单.txt=李伟\n王芳\n李伟\n'])
+  expect(await written('{{index}}', '进度.txt')).toEqual(['进度.txt=3', expect.stringContaining('写了不止一次')])
 })
 
 test('a step whose file can’t be written has failed, and last month’s isn’t sent', async () => {

@@ -51,7 +51,7 @@ export interface RunState extends RunMeans {
   /** Of the data, what comes from the user alone. */
   typed: TemplateContext
   /** The files that this run has written, by the keys of their paths. */
-  written: Map<string, { path: string; digest: string }>
+  written: Map<string, WrittenFile>
   /** Where files lie that couldn't have the wanted names, by the keys of the wanted paths. */
   renamed: Map<string, string>
   answers: ModelAnswer[]
@@ -60,6 +60,14 @@ export interface RunState extends RunMeans {
   items?: readonly unknown[]
   steps: number
   llmCalls: number
+}
+
+interface WrittenFile {
+  path: string
+  digest: string
+  text: string
+  /** The loop's own variables, which each round has anew. */
+  round?: FlowValues | undefined
 }
 
 export interface Failure {
