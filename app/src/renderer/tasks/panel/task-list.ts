@@ -3,6 +3,7 @@ import type { TaskSummary } from '../../../shared/tasks'
 import {
   $,
   API,
+  beforeNextPaint,
   callPage,
   html,
   numbered,
@@ -22,8 +23,11 @@ import { isFinished, manageBar, taskCard } from './task-cards'
 const REDRAW_MS = 350
 /** Tasks of years would slow down every look at the list. */
 const SHOWN_AT_ONCE = 500
+/** Hundreds in one go would hold the window up when it opens. */
+const NEW_CARDS_A_FRAME = 50
 
 let shown = SHOWN_AT_ONCE
+let drawn = NEW_CARDS_A_FRAME
 
 const shownTasks = (): TaskSummary[] => state.tasks.filter((task, index) => index < shown || !isFinished(task))
 const finishedTasks = (): TaskSummary[] => shownTasks().filter(isFinished)
@@ -33,11 +37,18 @@ export function renderTaskList(): void {
   const finished = finishedTasks()
   if (finished.length === 0) manage(false)
   redraw($('#task-manage-bar'), manageBar(finished, state.taskManage, selectedIds().length))
+  drawCards()
+  callPage('updateContBar')
+  callPage('flushBufferedEvents')
+}
+
+function drawCards(): void {
   const all = [...developmentCard(), ...cards(), ...earlierButton()]
   redrawList($('#task-list'), all.length > 0 ? all : [['', html`<div class="empty">暂无任务</div>`]])
   showContinuation()
-  callPage('updateContBar')
-  callPage('flushBufferedEvents')
+  if (drawn >= shownTasks().length) return
+  drawn += NEW_CARDS_A_FRAME
+  beforeNextPaint(drawCards)
 }
 
 const developmentCard = () =>
@@ -52,7 +63,7 @@ function earlierButton() {
 function cards() {
   const tasks = shownTasks()
   const parallel = tasks.filter(task => !isFinished(task)).length > 1
-  return tasks.map(task => {
+  return tasks.slice(0, drawn).map(task => {
     const { id } = task
     const marks = {
       shown: state.processViewKind === 'task' && state.currentTaskId === id,
