@@ -124,6 +124,8 @@ async function contentFor(path: string, content: unknown): Promise<string | Uint
   return isDocx(path) ? renderDocxFromMd(text) : text
 }
 
+const NAMELESS = '未命名'
+
 /** `asked` is the path with all signs of its values, by which later steps may call the file. */
 function placeOf(run: RunState, template: string): { path: string; asked: string } {
   const pieces = template.split(/(\{\{[^{}]+\}\})/)
@@ -131,7 +133,11 @@ function placeOf(run: RunState, template: string): { path: string; asked: string
   const texts = values.map((value, at) =>
     isPartOfName(pieces, at) && !IS_PATH.test(value) ? asPartOfName(value) : value,
   )
-  const filled = withOwnSeparators(texts.join(''))
+  const given = withOwnSeparators(texts.join(''))
+  // Of a customer without a company, say. Nobody finds a file that is called ".docx".
+  const isNameless = /(?:^|[\\/])\s*\.\w+$/.test(given) && !/(?:^|[\\/])\.\w+$/.test(template)
+  const filled = isNameless ? given.replace(/\s*(?=\.\w+$)/, NAMELESS) : given
+  if (isNameless) note(run, `「${basename(template)}」的名称没有值，已存成「${basename(filled)}」`)
   if (!filled.trim()) throw new Error('文件路径是空的（可能是变量没取到值）')
   const path = resolve(run.folder, filled)
   // What the user has typed may lead anywhere; a title from a tool or a model only further down from there.

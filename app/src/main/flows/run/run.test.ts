@@ -536,19 +536,21 @@ test('yesterday’s result stays under the name of its day, and today’s has th
 
 test('two items of one name have a file each, and a list that grows has one', async () => {
   const services = flowServices()
-  const written = async (text: string, path: string) => {
+  const written = async (text: string, path: string, items = ['李伟', '王芳', '李伟']) => {
     const writing = { inputs: [fixed('text', text)], store: { file: { path, contentPath: 'text' } } }
     const nodes = [
       node('l', 'loop', { list: 'in' }),
       setting('a', 'all', '{{all}}{{item}}\n'),
       toolNode('w', services.echo.id, writing),
     ]
-    const { notes } = await services.runOnce(nodes, links('l>a', 'a>w'), { in: ['李伟', '王芳', '李伟'] })
+    const { notes } = await services.runOnce(nodes, links('l>a', 'a>w'), { in: items })
     const texts = readdirSync(services.out).map(name => `${name}=${readFileSync(join(services.out, name), 'utf8')}`)
     for (const name of readdirSync(services.out)) rmSync(join(services.out, name))
     return [...texts.sort(), ...notes!]
   }
   expect(await written('{{index}}', '{{item}}.txt')).toEqual(['李伟.txt=1', '李伟_2.txt=3', '王芳.txt=2'])
+  const nameless = ['未命名.txt=1', '未命名_2.txt=2', '「{{item}}.txt」的名称没有值，已存成「未命名.txt」']
+  expect(await written('{{index}}', '{{item}}.txt', ['', ' '])).toEqual(nameless)
   expect(await written('{{all}}', '{{typed}}名单.txt')).toEqual(['名单.txt=李伟\n王芳\n李伟\n'])
   expect(await written('{{index}}', '进度.txt')).toEqual(['进度.txt=3', expect.stringContaining('写了不止一次')])
 })

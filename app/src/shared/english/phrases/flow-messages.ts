@@ -66,6 +66,7 @@ export const flowMessages: Phrases = [
   ],
   ['」里原来的内容没有丢，已另存为「', '" had an earlier content, which is kept as "'],
   ['」写了不止一次，只留下了最后一次的内容', '" was written more than once, and only its last content is left'],
+  ['」的名称没有值，已存成「', '" has no value for its name. It was saved as "'],
   ['」这次已经写过一份，另一份存为「', '" was written in this run already; the other one is "'],
   ['」没法直接由文字写成，已存成「', '" can\'t be made of a text. It was saved as "'],
   ['文字不能存成 ', 'No text can be a file of this kind: '],
