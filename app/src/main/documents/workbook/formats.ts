@@ -1,5 +1,7 @@
 /** Number formats that files name by number alone. Those from 27 on are what a Chinese Excel means by them. */
 export const BUILT_IN_FORMATS: readonly [number, string][] = [
+  [2, '0.00'],
+  [4, '#,##0.00'],
   [9, '0%'],
   [10, '0.00%'],
   [14, 'yyyy/m/d'],
@@ -13,6 +15,7 @@ export const BUILT_IN_FORMATS: readonly [number, string][] = [
   [22, 'yyyy/m/d h:mm'],
   ...[27, 28, 29, 30, 31, 36, 50, 51, 52, 53, 54, 57, 58].map((id): [number, string] => [id, 'yyyy/m/d']),
   ...[32, 33, 34, 35, 55, 56].map((id): [number, string] => [id, 'h:mm:ss']),
+  ...[39, 40].map((id): [number, string] => [id, '#,##0.00_);(#,##0.00)']),
   [45, 'mm:ss'],
   [46, '[h]:mm:ss'],
   [47, 'mm:ss.0'],

@@ -1,6 +1,6 @@
 /**
- * A number as its cell shows it, where the format says more than how many decimals: leading zeros, a unit, a percentage,
- * thousands. The format's rounding isn't followed, because whoever calculates with a number needs all of it.
+ * A number as its cell shows it: with zeros before and behind it, a unit, a percentage, and thousands beside these. The
+ * format's rounding isn't followed, because whoever calculates with a number needs all of it.
  */
 
 /** Further digits are noise of the binary numbers in which programs calculate. */
@@ -41,9 +41,11 @@ export function formattedNumber(value: string | number, format: string): string 
   const section = sections.get(part)!
   const { before, after, hasNumber, digits, power, inner } = section
   if (!hasNumber) return /\p{L}/u.test(before) ? before : plain
-  if (!(before + after).trim() && digits < 2 && !power && !inner.length) return plain
   const [whole = '', rest = ''] = shifted(plain.replace('-', ''), power).split('.')
+  // A result of 0.50 says how exactly it was measured.
   const decimals = rest.padEnd(section.decimals, '0')
+  const isBare = !(before + after).trim() && digits < 2 && !power && !inner.length
+  if (isBare) return decimals ? `${plain.split('.')[0]}.${decimals}` : plain
   const shown = withInner(whole.padStart(digits, '0'), section) + (decimals && `.${decimals}`)
   return `${plain.startsWith('-') ? '-' : ''}${before.trimStart()}${shown}${after.trimEnd()}`
 }
