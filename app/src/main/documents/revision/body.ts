@@ -38,6 +38,8 @@ export interface NewLine extends Line {
   columns?: Columns
   /** As it is written, where it comes from a text. */
   written?: string
+  /** Somebody has quoted what it was, also what no text can hold. */
+  isQuoted?: true
 }
 
 export interface Body {

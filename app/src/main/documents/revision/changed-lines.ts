@@ -108,7 +108,8 @@ export class ChangedLines {
   }
 
   /** Answers what couldn't be brought in. */
-  change(place: Place, { quoted, wanted, isMore }: Change): NewLine[] {
+  change(place: Place, { quoted, wanted: said, isMore }: Change): NewLine[] {
+    const wanted = this._isInCell(place, quoted) ? asOne(said) : said
     if (isMore) return this._add(place, quoted, wanted)
     if (wanted.length === 0 && place.lines.every(own => this._lines[own]!.drawn)) {
       const gone = new Set(place.lines.map(own => this._own[own]!))
@@ -136,14 +137,22 @@ export class ChangedLines {
     return unplaced
   }
 
+  private _isInCell({ lines: [own] }: Place, quoted: readonly Line[]): boolean {
+    const { cells, text } = this._lines[own!]!
+    return cells !== undefined && quoted.length === 1 && !quoted[0]!.cells && quoted[0]!.text.trim() !== text.trim()
+  }
+
   private _changesIn(own: number, old: string, now: string, at: number | undefined): Difference[] | undefined {
     const line = this._lines[own]!
     const { cells = [] } = line
-    const wanted = now.split('\t').length
+    const wanted = now.split('\t')
     // Whoever quotes a row leaves out the empty cells at its end, and may fill them.
-    if (wanted > 1 && wanted <= cells.length && old.trim() === line.text.trim()) {
-      const free = cells.slice(wanted)
-      return differencesIn(line.text, now + (free.some(cell => cell.trim()) ? '' : '\t'.repeat(free.length)))
+    const isRow = wanted.length > 1 && old.trim() === line.text.trim()
+    if (isRow && !cells.slice(wanted.length).some(cell => cell.trim()) && wanted.length <= cells.length) {
+      const starts = cells.map((_, place) => cells.slice(0, place).join('\t').length + Math.min(1, place))
+      return cells.flatMap((cell, place) =>
+        differencesIn(cell, wanted[place] ?? '').map(each => shifted(each, starts[place]!)),
+      )
     }
     // Word may have put the number there that was quoted.
     const bare = (words: string) => (line.number ? withoutShown(words.trim(), line) : withoutNumber(words))
@@ -155,9 +164,10 @@ export class ChangedLines {
     return differencesIn(said, withoutDoubleMark(text, said, next)).map(each => shifted(each, start))
   }
 
-  private _add({ lines, starts }: Place, quoted: readonly Line[], wanted: readonly NewLine[]): NewLine[] {
-    const [added, ...others] = wanted
+  private _add({ lines, starts }: Place, quoted: readonly Line[], more: readonly NewLine[]): NewLine[] {
     const own = lines.at(-1)!
+    const wanted = withChapters(more, this._lines.slice(0, own + 1))
+    const [added, ...others] = wanted
     const { text, cells } = this._lines[own]!
     const said = quoted.at(-1)!.text
     const [start, end] = [starts?.[0] ?? 0, (starts?.at(-1) ?? text.length) + (starts ? said.length : 0)]
@@ -187,7 +197,7 @@ export class ChangedLines {
       const text = withDifferences(line.text, changes)
       if (text === line.text) continue
       if (this._shortened.has(own) && !says(withoutNumber(text))) gone.add(line)
-      else Object.assign(line, { text }, line.cells && { cells: text.split('\t') })
+      else Object.assign(line, { text, isQuoted: true }, line.cells && { cells: text.split('\t') })
     }
     const behind = new Map(Array.from(this._behind, ([own, lines]) => [this._own[own]!, lines]))
     return this._version.flatMap(line => [...(gone.has(line) ? [] : [line]), ...(behind.get(line) ?? [])])
@@ -253,6 +263,24 @@ export class ChangedLines {
     }
     return { plan, version }
   }
+}
+
+/** What a cell says in several lines. */
+const asOne = (lines: readonly NewLine[]): readonly NewLine[] =>
+  lines.length > 1 && lines.every(({ cells }) => !cells)
+    ? [{ text: lines.map(({ text }) => text).join('\n'), level: 0 }]
+    : lines
+
+/** Behind chapter 5, "6 Online" is the next one where Word counts them. */
+function withChapters(lines: readonly NewLine[], before: readonly Line[]): readonly NewLine[] {
+  const last = before.findLast(({ level, number = '' }) => level > 0 && /^\s*\d+\s*$/.test(number))
+  let next = Number(last?.number) + 1
+  return lines.map(line => {
+    const [count] = /^\d{1,2}(?=\s+[^\d\s].*[^.。；;!！]$)/.exec(line.text) ?? []
+    if (!last || line.cells || Number(count) !== next) return line
+    next++
+    return { ...line, level: last.level }
+  })
 }
 
 /** "5.1" stands apart in "表 5.1", but not in "15.12". */

@@ -173,12 +173,19 @@ export class Form {
   }
 }
 
-/** Whether a row comes back in which a cell says something else: that isn't for a free one. */
+/**
+ * Whether a row comes back in which a cell says something else: that isn't for a free one. With other columns, what has no
+ * room behind it is no label.
+ */
 const isReworded = (quoted: readonly Line[], now: readonly Line[]): boolean =>
   quoted.some(({ cells = [] }, at) => {
     const written = now[at]?.cells ?? []
     const isOther = (cell: string, said: string) => !said.includes(cell.trim()) && withValue(cell, said) === undefined
-    return cells.length === written.length && cells.some((cell, place) => isOther(cell, written[place]!))
+    const isGone = (cell: string, place: number) =>
+      !isRoom(cell) && !isRoom(cells[place + 1] ?? '-') && !written.some(said => said.includes(cell.trim()))
+    return cells.length === written.length
+      ? cells.some((cell, place) => isOther(cell, written[place]!))
+      : written.length > 1 && cells.length > 1 && cells.some(isGone)
   })
 
 /** What may be one at the beginning of a line. */

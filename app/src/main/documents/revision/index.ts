@@ -197,12 +197,18 @@ export function changedText(text: string, version: string, wish: Wanted, isCsv =
   if (passages.length === 0) return bodyWithAnswer(textBody(text), version, wish)
   // What belongs in a free cell isn't written behind its label, and a row with one more moves others.
   const form = new Form(lines)
-  const ofTables = passages.filter(({ old, now, isMore }) => {
-    const [quoted, wanted] = [linesIn(old), linesIn(now)]
-    const areRows = [...quoted, ...wanted].every(({ cells }) => cells) && quoted.length > 0
-    const hasOtherColumns = wanted.some(({ cells }) => cells?.length !== quoted[0]?.cells?.length)
-    return form.fillQuoted(quoted, wanted, isMore) || (areRows && wanted.length > 0 && (isMore || hasOtherColumns))
+  const rows = passages.filter(({ old, now }) => {
+    const quoted = linesIn(old)
+    return quoted.length > 0 && [...quoted, ...linesIn(now)].every(({ cells }) => cells)
   })
+  const isOfTable = ({ old, now, isMore }: Passage) => {
+    const [quoted, wanted] = [linesIn(old), linesIn(now)]
+    return isMore || wanted.some(({ cells }) => cells?.length !== quoted[0]!.cells!.length)
+  }
+  const moved = rows.some(isOfTable) ? rows : []
+  const ofTables = passages.filter(
+    passage => form.fillQuoted(linesIn(passage.old), linesIn(passage.now), passage.isMore) || moved.includes(passage),
+  )
   const filled = ofTables.length > 0 ? bodyWithPassages(textBody(text), ofTables, wish) : undefined
   const others = passages.filter(passage => !ofTables.includes(passage))
   if (filled && others.length === 0) return filled

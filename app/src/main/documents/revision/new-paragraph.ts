@@ -15,8 +15,9 @@ export function paragraphFrom(source: string, text: string): string {
     .filter(({ isText }) => isText)
     .sort((one, other) => other.text.length - one.text.length)
   const runAt = Math.max(...['<w:r ', '<w:r>'].map(begin => source.lastIndexOf(begin, longest?.start)))
-  // An empty paragraph has the look of what somebody would type there.
-  const look = childIn(longest ? source.slice(runAt) : properties, 'w:rPr').replace(OF_ITS_PARAGRAPH, '')
+  // An empty paragraph has the look of its empty run, or of what somebody would type there.
+  const own = runAt < 0 ? '' : childIn(source.slice(runAt), 'w:rPr')
+  const look = (own || (longest ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
   const written = emphasisRuns(text).map(({ text: words, bold }) => {
     const isBold = bold && !/<w:b\/>/.test(look)
     const own = isBold ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look

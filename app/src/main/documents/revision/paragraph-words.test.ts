@@ -32,3 +32,16 @@ test.each([
 test('the number of a page is no text that could stand on all of them', () => {
   expect(withWords(`<w:p>${PAGES}</w:p>`, '第1页', '第3页')).toBeUndefined()
 })
+
+test('an index keeps its place above or below the line', () => {
+  const raised = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>3+</w:t></w:r>'
+  const changed = withWords(`<w:p>${run('Fe')}${raised}${run(' 0.3')}</w:p>`, 'Fe³⁺ 0.3', 'Mn²⁺ 0.1')
+  expect(changed).toBe(`<w:p>${run('Mn')}${raised.replace('>3+', ' xml:space="preserve">2+')}${run(' 0.1')}</w:p>`)
+})
+
+test('a formula that is quoted becomes text, and one that a model writes in its own way stays', () => {
+  const line = `<w:p><m:oMathPara>${formula}</m:oMathPara></w:p>`
+  expect(withWords(line, 'x=2', 'x=2y', true)).toBe(`<w:p>${run('x=2y')}</w:p>`)
+  expect(withWords(line, 'x=2', 'x = 2', true)).toBe(line)
+  expect(withWords(line, 'x=2', 'x=2y')).toBeUndefined()
+})

@@ -138,7 +138,7 @@ function asItStands(quoted: string, before: readonly Passage[]): string {
 }
 
 const withoutBlanks = (said: string, isInline = false): string =>
-  said.replace(isInline ? /^\s+/ : /^(?:\s*\n|[ \t]+)/, '').trimEnd()
+  said.replace(isInline ? /^\s+/ : /^(?:\s*\n| +)/, '').trimEnd()
 
 /** Closes all pairs or each of them. Whoever quotes it, too, or writes it twice, means text by it. */
 function beforeEnd(said: string, old: string): { text: string; isClosed: boolean } {

@@ -5,6 +5,8 @@ import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, writeWordXml } from '../../../../test/support/word'
 import { changedText } from '.'
+import { planOfPassages } from './passages'
+import { linesIn } from './text-body'
 import { changedWordFile } from './word-file'
 
 const INSTALL = '## 1 安装\n\n先装依赖：\n\n```bash\n$ npm install\n...\n$ npm run build\n```\n'
@@ -175,4 +177,58 @@ test.each([
 ])('of several entries in one line, only the meant one changes: %j', answer => {
   const text = `协议\n\n签字日期以盖章为准。\n\n${SIGNED}\n`
   expect(changedText(text, answer, '签字日期往后推三天').content).toBe(text.replace('1日', '4日'))
+})
+
+const ORDER =
+  'Order\n\nItem\tNumber\tRemarks\tPrice\nPump\t2\tin stock\t£400\nValve\t5\t\t£95\nTotal\t\t\t£495\n\nThanks.\n'
+
+test.each([
+  ['a total keeps its column', '【原文】Total\t\t\t£495【改为】Total\t\t£555', ORDER.replace('£495', '£555')],
+  [
+    'a row more',
+    '【原文】Valve\t5\t\t£95【此后新增】Filter\t3\t\t£20',
+    ORDER.replace('£95\n', '£95\nFilter\t3\t\t£20\n'),
+  ],
+  [
+    'rows in another order',
+    '【原文】Pump\t2\tin stock\t£400【改为】（删除）\n【原文】Valve\t5\t\t£95【此后新增】Pump\t2\tin stock\t£400',
+    ORDER.replace(/(Pump.*\n)(Valve.*\n)/, '$2$1'),
+  ],
+  [
+    'a free cell among others',
+    '【原文】Valve\t5\t\t£95【改为】Valve\t5\tnext week\t£95',
+    ORDER.replace('5\t\t', '5\tnext week\t'),
+  ],
+])('in a table with tabs: %s', (_what, answer, wanted) => {
+  const { content, unplaced } = changedText(ORDER, answer, 'change the order')
+  expect([content, unplaced]).toEqual([wanted, []])
+})
+
+test('lines of a letter stand as close as its others, and "(a)" is that item, whatever it says now', () => {
+  const text = 'LETTERS\n\n1. Ann, Mill Lane\nThe bus is late.\n\n(a) advice on licences;\n'
+  const answer =
+    '【原文】The bus is late.【此后新增】\n\n2. Ted, Pike Lane\nThe lights are on.\n【原文】(a) advice on licences;【改为】(a) four meetings;'
+  expect(changedText(text, answer, 'add a letter').content).toBe(
+    'LETTERS\n\n1. Ann, Mill Lane\nThe bus is late.\n\n2. Ted, Pike Lane\nThe lights are on.\n\n(a) four meetings;\n',
+  )
+})
+
+test('where Word counts the chapters, a new one is the next, and what is added in a cell stays in it', () => {
+  const lines = [
+    { text: 'Pictures', level: 1, number: '5 ' },
+    { text: 'Readers are paid.', level: 0 },
+    { text: 'Reason\tSigned: ____', level: 0, cells: ['Reason', 'Signed: ____'] },
+  ]
+  const passages = [
+    { old: 'Readers are paid.', now: '6 Online\nLinks go on names.', isMore: true as const },
+    { old: 'Signed: ____', now: 'He is ill.\nSigned: ____' },
+  ]
+  const { version } = planOfPassages(lines, passages, linesIn, 'a new chapter')
+  expect(version.map(({ text, level }) => [text, level])).toEqual([
+    ['Pictures', 1],
+    ['Readers are paid.', 0],
+    ['6 Online', 1],
+    ['Links go on names.', 0],
+    ['Reason\tHe is ill.\nSigned: ____', 0],
+  ])
 })

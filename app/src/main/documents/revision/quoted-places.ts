@@ -97,12 +97,15 @@ export function additionTo(
 ): 'sure' | 'maybe' | undefined {
   const [before, number] = [spokenOf(own).number, spokenOf(now[0]!).number]
   const isKnown = matchLines(quoted.map(spokenOf), now.map(spokenOf)).size > 0
+  // "(a)" is no number for itself, but two lines that begin with it are one.
+  const labelOf = (line: Line) => /^\W{0,2}\w{1,3}[.)）、]/.exec((line.number ?? '') + line.text)?.[0]
+  const isSame = labelOf(own) !== undefined && labelOf(own) === labelOf(now[0]!)
   if (own.cells || isKnown || quoted.every(({ text }) => TO_FILL.test(text))) return undefined
   const kindOf = (text: string) => text.replace(/\d+/g, '0')
   const countOf = (text: string) => Number(text.match(/\d+/g)?.at(-1))
   if (before && number)
     return kindOf(before) !== kindOf(number) || countOf(number) > countOf(before) ? 'sure' : undefined
-  return number || wish.isOnlyMore ? 'maybe' : undefined
+  return number || (wish.isOnlyMore && !isSame) ? 'maybe' : undefined
 }
 
 /** "（待补充）" */

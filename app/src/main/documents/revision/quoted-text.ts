@@ -191,10 +191,10 @@ function room(text: string, one: string, other: string): string {
   const isAlike = before === behind && before !== ''
   let last = ''
   let breaks = 0
-  for (const line of isAlike ? text.split('\n') : []) {
+  for (const line of before || behind ? text.split('\n') : []) {
     breaks++
     if (!line.trim()) continue
-    if (kindOf(last) === before && kindOf(line) === before) return '\n'.repeat(Math.min(2, breaks))
+    if (last && kindOf(last) === before && kindOf(line) === behind) return '\n'.repeat(Math.min(2, breaks))
     ;[last, breaks] = [line, 0]
   }
   return isAlike || !/\S[^\S\n]*\n[^\S\n]*\n\s*\S/.test(text) ? '\n' : '\n\n'

@@ -3,7 +3,7 @@ import { fencesIn } from '../fences'
 import { cellsOf, isTableRule } from '../markdown-table'
 import type { Body, NewLine, Piece } from './body'
 import { inUsualSigns, type Line, numberAt } from './lines'
-import { differencesIn } from './wording'
+import { differencesIn, withDifferences } from './wording'
 
 /** Of a heading, a quotation or an item, with the blanks around them. */
 export const MARKS = /^\s*(?:(#{1,9})\s+|(?:>\s*)+|([-*+•])\s+)?/
@@ -72,6 +72,8 @@ function lineIn(source: string): Line | undefined {
 }
 
 function reworded(source: string, now: NewLine): string {
+  if (now.cells && !source.trimStart().startsWith('|'))
+    return source.replace(/[^\r\n]*/, row => (now.columns ? now.cells!.join('\t') : withCells(row, now.cells!)))
   const [marks = ''] = MARKS.exec(source) ?? []
   const own = source.slice(marks.length)
   const { label, number } = numberAt(own)
@@ -82,12 +84,15 @@ function reworded(source: string, now: NewLine): string {
     number && inUsualSigns(number) === inUsualSigns(other.number) ? label + wanted.slice(other.label.length) : wanted
   // Whoever gives back an item without its box hasn't ticked it.
   const text = BOX.test(said) ? said : (BOX.exec(own)?.[0] ?? '') + said
-  let changed = own
-  for (const difference of differencesIn(own.trimEnd(), text.trimEnd()).reverse()) {
-    changed = changed.slice(0, difference.start) + difference.text + changed.slice(difference.end)
-  }
-  return marks + changed
+  return marks + withDifferences(own, differencesIn(own.trimEnd(), text.trimEnd()))
 }
+
+/** Of several tabs beside each other, each ends a cell. */
+const withCells = (row: string, cells: readonly string[]): string =>
+  Array.from({ length: Math.max(cells.length, row.split('\t').length) }, (_, place) => {
+    const own = row.split('\t')[place] ?? ''
+    return withDifferences(own, differencesIn(own, cells[place] ?? own))
+  }).join('\t')
 
 const withoutMarks = ({ written, text }: NewLine): string =>
   written === undefined ? text : written.slice(MARKS.exec(written)?.[0].length ?? 0)
@@ -104,8 +109,10 @@ function withNewLines(source: string, lines: readonly NewLine[], before: Line | 
   const behind = source.slice(own.length) || (source ? '' : room({ text: '', level: 0 }, lines[0]!))
   let written = own
   let last = before
+  let isTabbed = before?.cells !== undefined && !own.trimStart().startsWith('|')
   for (const line of lines) {
-    const row = line.cells && `| ${line.cells.join(' | ')} |`
+    isTabbed &&= line.cells !== undefined
+    const row = line.cells && (isTabbed ? line.cells.join('\t') : `| ${line.cells.join(' | ')} |`)
     if (last) written += end + room(last, line)
     // Beside such rows, one with tabs would end the table.
     const isOther = row && own.trimStart().startsWith('|') && !line.written?.trimStart().startsWith('|')

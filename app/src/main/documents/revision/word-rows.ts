@@ -44,7 +44,7 @@ export function withCells(row: string, own: readonly Cell[], now: NewLine): stri
     const said = isSame
       ? cell.source
       : cell.text.trim()
-        ? withWords(cell.source, cell.text, words)
+        ? withWords(cell.source, cell.text, words, now.isQuoted)
         : withNewText(cell.source, words)
     if (said === undefined) return undefined
     changed += source.slice(at, start) + said
