@@ -11,20 +11,26 @@ const OF_ITS_PARAGRAPH =
 export function paragraphFrom(source: string, text: string): string {
   // Of several that are one, the last has their look.
   const properties = childIn(elementsIn(source).at(-1)!.source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
-  const [longest] = segmentsOf(source)
+  const texts = segmentsOf(source)
     .filter(({ isText }) => isText)
     .sort((one, other) => other.text.length - one.text.length)
-  const runAt = Math.max(...['<w:r ', '<w:r>'].map(begin => source.lastIndexOf(begin, longest?.start)))
+  const lookAt = (end?: number) => {
+    const runAt = Math.max(...['<w:r ', '<w:r>'].map(begin => source.lastIndexOf(begin, end)))
+    return runAt < 0 ? '' : childIn(source.slice(runAt), 'w:rPr')
+  }
+  // A label in bold may be longer than what stands behind it.
+  const isPlain = ({ text, start }: (typeof texts)[number]) => /[\p{L}\p{N}]{2}/u.test(text) && !isBold(lookAt(start))
+  const most = texts.find(isPlain) ?? texts[0]
   // An empty paragraph has the look of its empty run, or of what somebody would type there.
-  const own = runAt < 0 ? '' : childIn(source.slice(runAt), 'w:rPr')
-  const look = (own || (longest ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
+  const look = (lookAt(most?.start) || (most ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
   const written = emphasisRuns(text).map(({ text: words, bold }) => {
-    const isBold = bold && !/<w:b\/>/.test(look)
-    const own = isBold ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
+    const own = bold && !isBold(look) ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
     return `<w:r>${own}${words.split('\n').map(textOf).join('<w:br/>')}</w:r>`
   })
   return `<w:p>${properties}${written.join('')}</w:p>`
 }
+
+const isBold = (look: string): boolean => /<w:b\/>/.test(look)
 
 /** Word wants it behind the style and the fonts. */
 const withBold = (look: string): string => {

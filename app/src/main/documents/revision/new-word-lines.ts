@@ -36,7 +36,11 @@ export function composedLines(
       while (said[index + 1]?.table === line.table) rows.push(said[++index]!.source)
       parts.push(line.table.opening + rows.join('') + line.table.closing)
     } else if (line.cells && isInTable)
-      parts.push(line.source && HOLDS_MORE.test(line.source) ? line.source : newRow(source, behind, pieces, line.cells))
+      parts.push(
+        line.source && HOLDS_MORE.test(line.source)
+          ? line.source
+          : newRow(source + parts.join(''), behind, pieces, line.cells),
+      )
     else if (line.cells) {
       const rows = [line.cells]
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)

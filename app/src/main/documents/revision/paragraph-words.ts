@@ -283,7 +283,7 @@ const saysAsMuch = (old: string, now: string): boolean => {
 /** The opening tag and the text. */
 const textXml = (text: string): string =>
   text
-    .split('\n')
+    .split(/[\n\u2028]/)
     .map(line => `<w:t xml:space="preserve">${escaped(line)}`)
     .join('</w:t><w:br/>')
 

@@ -1,6 +1,7 @@
 /** What somebody quotes is that place, and nothing else changes. */
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, writeWordXml } from '../../../../test/support/word'
@@ -231,4 +232,25 @@ test('where Word counts the chapters, a new one is the next, and what is added i
     ['Links go on names.', 0],
     ['Reason\tHe is ill.\nSigned: ____', 0],
   ])
+})
+
+test('a comment that is quoted to be deleted goes, and others stay', async () => {
+  const comment = (id: number, text: string) =>
+    `<w:comment w:id="${id}" w:author="罗敏"><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:comment>`
+  const marked = (id: number, text: string) =>
+    `<w:p><w:commentRangeStart w:id="${id}"/><w:r><w:t>${text}</w:t></w:r><w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r></w:p>`
+  const file = writeWordXml(join(scratchDir(), '报告.docx'), marked(0, '测定6次。') + marked(1, '回收率95%。'), {
+    comments: `<w:comments xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${comment(0, '至少7次')}${comment(1, '三位有效数字')}</w:comments>`,
+  })
+  const text = '【原文】测定6次。【改为】测定7次。\n【原文】【批注】「测定6次。」：至少7次【改为】（删除）\n【完】'
+  const change = changedWordFile({ file, version: { text }, wish: '按批注改，改完去掉' })
+  const pieces: Uint8Array[] = []
+  let step = await change.next()
+  for (; !step.done; step = await change.next()) pieces.push(step.value)
+  expect(step.value.unplaced).toEqual([])
+  const parts = unzipSync(Buffer.concat(pieces))
+  const all = Object.keys(parts).flatMap(
+    name => strFromU8(parts[name]!).match(/<w:comment(?:\w+)? [^<>]*w:id="\d"/g) ?? [],
+  )
+  expect(all.map(mark => mark.at(-2))).toEqual(['1', '1', '1', '1'])
 })

@@ -12,6 +12,7 @@ import { type Changed, wholeLines } from './body'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
+import { withoutComments } from './quoted-comments'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
 
@@ -27,6 +28,9 @@ export type Outcome = Omit<Changed, 'content'>
 
 /** A document may speak of the tags that models set letters with. */
 const NAMES_TAGS = /&lt;\/?(?:p|div|center|u|br)\b|&amp;nbsp;/i
+
+/** A new line there would end the row. */
+const withBreaksInCells = (row: string): string => row.replace(/<br ?\/?>/gi, '\u2028')
 
 /** Answers the file's bytes piece by piece, and at the end what has become of the changes. */
 export async function* changedWordFile({ file, version, wish }: Change): AsyncGenerator<Uint8Array, Outcome> {
@@ -45,25 +49,22 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     let body = ''
     const change = (own: string, text = pictures.text) => {
       body = own
-      const said = NAMES_TAGS.test(own) ? text : withoutTags(text)
+      const said = NAMES_TAGS.test(own) ? text : withoutTags(text.replace(/^.*[\t|].*$/gm, withBreaksInCells))
       return take(bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish), own)
     }
-    if (pictures.file) {
-      await using other = await OfficePackage.open(pictures.file)
+    await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
+    if (other) {
       await bring(changed, await SourceFile.in(other), (own, brought) =>
         fittedPictures(
           pictures.changed(own, brought, text => change(own, text)),
           own,
         ),
       )
-      outcome = await withPageEdges(changed, version.text, body, outcome!)
-      yield* changed.content()
-    } else {
-      await changeBody(changed, own => change(own))
-      outcome = await withPageEdges(changed, version.text, body, outcome!)
-      yield* changed.content()
-    }
-    outcome!.unplaced.push(...pictures.missing)
+    } else await changeBody(changed, own => change(own))
+    outcome = await withPageEdges(changed, version.text, body, outcome!)
+    outcome = await withoutComments(changed, version.text, outcome)
+    yield* changed.content()
+    outcome.unplaced.push(...pictures.missing)
   } else {
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)

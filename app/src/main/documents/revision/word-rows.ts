@@ -115,9 +115,9 @@ const withWidth = (cell: string, width: number): string => {
 
 const MERGED = /<w:vMerge\b[^<>]*\/>/
 
-function newCell(like: string, text: string): Cell {
+function newCell(like: string, text: string, merged = ''): Cell {
   const look = childIn(like, 'w:tcPr')
-    .replace(MERGED, '')
+    .replace(MERGED, merged)
     .replace(/<w:gridSpan\b[^<>]*\/>/, '')
   const own = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).find(({ name }) => name === 'w:p')
   const opening = `<w:tc>${look}`
@@ -141,9 +141,15 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
   const cells = placesLike(cellsWithWidths(like), texts).map(({ text, place, width, source: own }) => {
     const merged = childIn(cellAt(above, place).source, 'w:tcPr')
     // It goes on with the cell above where it says the same.
-    return MERGED.test(merged) && (!text.trim() || text.trim() === said[place]?.trim())
-      ? `<w:tc>${merged.replace(MERGED, '<w:vMerge/>')}<w:p/></w:tc>`
-      : withWidth(newCell(own, text).source, width)
+    if (MERGED.test(merged) && (!text.trim() || text.trim() === said[place]?.trim()))
+      return `<w:tc>${merged.replace(MERGED, '<w:vMerge/>')}<w:p/></w:tc>`
+    if (!MERGED.test(childIn(own, 'w:tcPr'))) return withWidth(newCell(own, text).source, width)
+    // Another one begins, which looks like the one that says something there.
+    const first = rows
+      .slice(0, rows.indexOf(behind) + 1)
+      .map(row => cellAt(cellsWithWidths(lastRowIn(row.source)!), place).source)
+      .findLast(cell => /<w:vMerge\b[^<>]*restart/.test(childIn(cell, 'w:tcPr')))
+    return withWidth(newCell(first ?? own, text, '<w:vMerge w:val="restart"/>').source, width)
   })
   return `${opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${cells.join('')}</w:tr>`
 }

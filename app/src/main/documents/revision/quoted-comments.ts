@@ -1,0 +1,39 @@
+/** Comments that are to go. Models read them behind the text, each in a line: "【批注】「6次」：至少7次". */
+import { changeBody } from '../word-joining'
+import type { NewPackage } from '../word-joining/new-package'
+import type { Changed } from './body'
+import { wordsIn } from './paragraph-words'
+import { passagesIn } from './passage-forms'
+
+const COMMENT = /^【批注】「.*?」：(.*)$/gm
+const bare = (text: string): string => text.replace(/\s/g, '')
+
+type Outcome = Omit<Changed, 'content'>
+
+export async function withoutComments(file: NewPackage, version: string, outcome: Outcome): Promise<Outcome> {
+  const quoted = passagesIn(version).filter(({ old, now }) => !now && old.startsWith('【批注】'))
+  if (quoted.length === 0) return outcome
+  const gone = new Set<string>()
+  const done = new Set<string>()
+  for (const part of await file.texts('comments')) {
+    for (const { old } of quoted) {
+      for (const [, said = ''] of old.matchAll(COMMENT)) {
+        const found = [...part.content.matchAll(/<w:comment\b[^<>]*\bw:id="([^"]*)".*?<\/w:comment>/gs)].find(
+          ([comment]) => bare(wordsIn(comment)) === bare(said),
+        )
+        if (!found) continue
+        part.content = part.content.replace(found[0], '')
+        gone.add(found[1]!)
+        done.add(old)
+      }
+    }
+  }
+  const isGone = (mark: string) => gone.has(/\bw:id="([^"]*)"/.exec(mark)![1]!)
+  await changeBody(file, own =>
+    own
+      .replace(/<w:commentRange(?:Start|End)\b[^<>]*\/>/g, mark => (isGone(mark) ? '' : mark))
+      .replace(/<w:commentReference\b[^<>]*\/>/g, mark => (isGone(mark) ? '' : mark)),
+  )
+  const unplaced = outcome.unplaced.filter(each => !done.has(each))
+  return { ...outcome, unplaced, changes: outcome.changes + gone.size }
+}
