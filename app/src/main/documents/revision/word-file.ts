@@ -1,5 +1,6 @@
 /** A Word file with the changes of a new version in it, which may be a text or another Word file. In workers only. */
 import { dirname } from 'node:path'
+import { withPlainFormulas } from '../formulas'
 import { withoutTags } from '../markup'
 import { OfficePackage } from '../office-file/package'
 import { WordDocument } from '../word-file/document'
@@ -29,6 +30,9 @@ export type Outcome = Omit<Changed, 'content'>
 /** A document may speak of the tags that models set letters with. */
 const NAMES_TAGS = /&lt;\/?(?:p|div|center|u|br)\b|&amp;nbsp;/i
 
+/** The same of the source of formulas. */
+const NAMES_FORMULAS = /\$\$|\\(?:frac|times|sqrt)\b|&lt;su[bp]&gt;/
+
 /** A new line there would end the row. */
 const withBreaksInCells = (row: string): string => row.replace(/<br ?\/?>/gi, '\u2028')
 
@@ -49,7 +53,8 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     let body = ''
     const change = (own: string, text = pictures.text) => {
       body = own
-      const said = NAMES_TAGS.test(own) ? text : withoutTags(text.replace(/^.*[\t|].*$/gm, withBreaksInCells))
+      const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
+      const said = NAMES_TAGS.test(own) ? typed : withoutTags(typed.replace(/^.*[\t|].*$/gm, withBreaksInCells))
       return take(bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish), own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
