@@ -21,7 +21,7 @@ export const systemPrompt = (): string =>
     {"key": "n1", "kind": "tool", "label": "动作名", "tool": "工具清单里的 fn 或中文名", "args": {"参数名": "值"}, "store": {"变量名": "结果里的字段路径，留空表示整个结果"}, "onError": "stop|continue"},
     {"key": "n2", "kind": "vars", "label": "动作名", "set": [{"name": "变量名", "value": "内容，可以嵌入 {{其他变量}}"}]},
     {"key": "n3", "kind": "branch", "label": "动作名", "cond": {"left": "{{变量名}}", "op": "==", "right": "比较值"}},
-    {"key": "n4", "kind": "loop", "label": "动作名", "mode": "for|times|while", "list": "{{集合变量}}", "itemVar": "item", "indexVar": "index", "times": 3, "collect": "收集每轮结果的变量名", "maxItems": 0, "maxIter": 50, "cond": {"left": "{{变量名}}", "op": "truthy", "right": ""}},
+    {"key": "n4", "kind": "loop", "label": "动作名", "mode": "for|times|while", "list": "{{集合变量}}", "itemVar": "item", "indexVar": "index", "times": 3, "collect": "收集每轮结果的变量名", "maxItems": 0, "maxIter": 50, "cond": {"left": "{{变量名}}", "op": "truthy", "right": ""}, "onError": "stop|continue"},
     {"key": "n5", "kind": "llm", "label": "动作名", "system": "角色设定，可留空", "prompt": "让 AI 做什么，可以嵌入 {{变量名}}", "outputVar": "存放回答的变量名", "format": "text|json"}
   ],
   "edges": [{"from": "n1", "to": "n2", "fromPort": "out"}],
@@ -33,7 +33,7 @@ export const systemPrompt = (): string =>
 【硬性要求】
 1. 只能调用工具清单里的工具，tool 写清单里的 fn（或中文名），绝不编造工具；用户说的工具在清单里对不上时，仍照用户的说法写，并在 questions 里写明「工具库里没有 X」。
 2. 出口（fromPort）：工具、变量、AI 节点只有 "out"；条件分支有 "yes" 和 "no"；循环有 "body"（要重复执行的节点）和 "done"（循环结束后的节点）。${ONE_AT_A_TIME}
-3. 循环默认处理整份集合，用户只要前几项时写 maxItems（maxIter 只限制 while 循环的轮数）；集合里一项都没有时，循环会自动跳过，不用为此另加判断；循环不能嵌套；需要两层时，在外层循环里放一个 AI 节点或工具节点来处理内层。
+3. 循环默认处理整份集合，用户只要前几项时写 maxItems（maxIter 只限制 while 循环的轮数）；集合里一项都没有时，循环会自动跳过，不用为此另加判断；各项互不相干时（例如给每个人各写一封信）onError 写 "continue"，一项没做成，其余照做，最后会告诉用户是哪一项；循环不能嵌套；需要两层时，在外层循环里放一个 AI 节点或工具节点来处理内层。
 4. 引用：前面节点存的变量写 {{变量名}}；上一步的原始结果写 {{last}}；需要用户填的内容（文件名、模式、路径等）写 {{用户输入名}}，并写进 inputs，它会成为这条编排的输入。清单里的 returns 是工具给出的结果：store 的字段路径和 {{last.字段}} 只能用其中写明的字段，没有写明时把路径留空、存整个结果；条件和后面的步骤只能用确实存过的变量。
 5. 参数名必须和工具清单里声明的完全一致；清单里写了 values 的参数只接受其中的值，固定值要从中照抄；format 是 date 的要填 YYYY-MM-DD 这样的日期；用户没给值的必填参数留空，并写进 questions。
 6. 通知、回传、把结果返回给前端这类动作，用一个 vars 节点把内容组装成一个变量（例如 结果摘要），不要编造工具。用户要文件时，在给出这份内容的节点（tool、vars、llm 或循环）上加 "file": {"path": "文件名.docx", "contentPath": "结果里的字段路径，留空表示整个结果"}，平台就会写好这个文件：文字存成 .docx 就是 Word 文档，列表存成 .csv 就是 Excel 能打开的表格。
