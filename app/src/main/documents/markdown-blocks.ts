@@ -45,12 +45,15 @@ export type Block = TextBlock | TableBlock
 const PICTURE = /^!\[([^\]]*)\]\((.+)\)(?:\{([^{}]*)\})?$/
 const WIDTH = /\bwidth\s*[=:]\s*["']?\s*([\d.]+\s*[a-z%]*)/i
 
+/** Of what stands in braces behind a picture. */
+export const widthIn = (look: string): string | undefined => WIDTH.exec(look)?.[1]
+
 export function pictureIn(line: string): NamedPicture | undefined {
   const [, words = '', target, look = ''] = PICTURE.exec(line.trim()) ?? []
   if (target === undefined) return undefined
   // A title may stand behind the path.
   const path = target.trim().replace(/ ["'][^"']*["']$/, '')
-  const width = WIDTH.exec(look)?.[1]
+  const width = widthIn(look)
   return { words, path: path.trim().replace(/^<|>$/g, ''), ...(width && { width }) }
 }
 

@@ -28,6 +28,8 @@ export class ChangedLines {
   private _version: NewLine[]
   private readonly _changes = new Map<number, Difference[]>()
   private readonly _behind = new Map<number, NewLine[]>()
+  /** Pictures. Another may have come behind one. */
+  private readonly _gone = new Set<NewLine>()
   /** Lines that something was taken out of, with nothing in its place. */
   private readonly _shortened = new Set<number>()
   private readonly _letters: string[]
@@ -112,8 +114,7 @@ export class ChangedLines {
     const wanted = this._isInCell(place, quoted) ? asOne(said) : said
     if (isMore) return this._add(place, quoted, wanted)
     if (wanted.length === 0 && place.lines.every(own => this._lines[own]!.drawn)) {
-      const gone = new Set(place.lines.map(own => this._own[own]!))
-      this._version = this._version.filter(line => !gone.has(line))
+      for (const own of place.lines) this._gone.add(this._own[own]!)
       return []
     }
     const quotedBy = quotedIn(quoted, wanted)
@@ -191,7 +192,7 @@ export class ChangedLines {
 
   /** As it reads now. A line that has lost all that it said is gone. */
   private _reworded(): NewLine[] {
-    const gone = new Set<NewLine>()
+    const gone = new Set(this._gone)
     for (const [own, changes] of this._changes) {
       const line = this._own[own]!
       const text = withDifferences(line.text, changes)

@@ -15,11 +15,13 @@ export function fittedPictures(body: string, own: string): string {
     if (source.includes('<w:sectPr')) room = roomIn(SECTION.exec(source)![0])
     const scale = room / widthOf(source)
     const isNewAndWide = scale < 1 && !own.includes(source)
-    const resized = (tag: string) => tag.replace(/\d+/g, size => `${Math.round(+size * scale)}`)
-    fitted.push(isNewAndWide ? source.replace(SIZES, resized) : source)
+    fitted.push(isNewAndWide ? scaled(source, scale) : source)
   }
   return fitted.reverse().join('')
 }
+
+export const scaled = (source: string, scale: number): string =>
+  source.replace(SIZES, tag => tag.replace(/(?<==")\d+/g, size => `${Math.round(+size * scale)}`))
 
 /** As it is seen: a turned picture has its height across. 0 for what isn't one picture in a line of its own. */
 function widthOf(source: string): number {

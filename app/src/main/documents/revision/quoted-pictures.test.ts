@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
-import { paragraphsOf } from '../../../../test/support/word'
+import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import { readDocumentText } from '../document-text'
 import { renderDocxFromMd } from '../markdown-to-word'
 import { changedWordFile } from './word-file'
@@ -46,4 +46,55 @@ test('a quoted picture can go', async () => {
   for await (const piece of changedWordFile({ file, version, wish: '塔吊的照片不要了' })) pieces.push(piece)
   writeFileSync(file, Buffer.concat(pieces))
   expect(paragraphsOf(file)).toEqual(['布置', '完'])
+})
+
+test.each([
+  [
+    'half as wide',
+    `${A}{width=50%}`,
+    [
+      ['塔吊', 4],
+      ['配电柜', 8],
+    ],
+  ],
+  [
+    'as wide as is said',
+    `${A} {width=2cm}\n图1 塔吊`,
+    [
+      ['塔吊', 2],
+      ['配电柜', 8],
+    ],
+  ],
+  [
+    'another in its place',
+    '![雨棚](33.png){width=5cm}',
+    [
+      ['雨棚', 5],
+      ['配电柜', 8],
+    ],
+  ],
+  [
+    'the same, named by its file',
+    '![塔吊](11.png){width=3cm}',
+    [
+      ['塔吊', 3],
+      ['配电柜', 8],
+    ],
+  ],
+])('a quoted picture changes: %s', async (_what, now, wanted) => {
+  const folder = scratchDir()
+  const file = join(folder, '方案.docx')
+  for (const width of [11, 22, 33]) writePicture(join(folder, `${width}.png`), width)
+  const markdown = '布置\n\n![塔吊](11.png){width=8cm}\n\n用电\n\n![配电柜](22.png){width=8cm}\n\n完'
+  writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
+  const pieces: Uint8Array[] = []
+  const version = { text: `【原文】${A}【改为】${now}\n【完】` }
+  const changing = changedWordFile({ file, version, wish: '塔吊的照片换一下' })
+  let next = await changing.next()
+  for (; !next.done; next = await changing.next()) pieces.push(next.value)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(next.value).toMatchObject({ unplaced: [], kept: [] })
+  expect(next.value.changes).toBeGreaterThan(0)
+  const shown = withDocx(file, 'show([[s._inline.docPr.get("descr"), round(s.width.cm, 1)] for s in d.inline_shapes])')
+  expect(shown).toEqual(wanted)
 })

@@ -25,6 +25,17 @@ export function pictureQuoted(lines: readonly Line[], { old, now, isMore }: Pass
   return at < 0 ? undefined : { ...found, now: behind.slice(at + 1).join('\n'), isMore: true }
 }
 
+/** Another in its place comes behind it, and it goes. */
+export function withOthersBehind(lines: readonly Line[], passage: Passage): Passage[] {
+  const last = linesOf(passage.old).at(-1)
+  const isOther = !passage.isMore && passage.now && !maybeGone(passage.now) && !linesOf(passage.now).includes(last!)
+  if (!isOther || !lines.some(({ drawn }) => drawn && drawn === last)) return [passage]
+  return [
+    { ...passage, isMore: true },
+    { old: last!, now: '' },
+  ]
+}
+
 /** A picture between the lines that somebody quotes is no text. */
 export const withoutDrawn = (lines: readonly Line[], text: string): string =>
   lines.some(({ drawn }) => drawn && text.includes(drawn))

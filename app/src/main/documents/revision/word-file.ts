@@ -14,6 +14,7 @@ import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
 import { withoutComments } from './quoted-comments'
+import { withSizes } from './sized-pictures'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
 
@@ -51,11 +52,13 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   if ('text' in version) {
     const pictures = picturesNamedIn(version.text, typeof file === 'string' ? dirname(file) : '')
     let body = ''
-    const change = (own: string, text = pictures.text) => {
+    const change = (given: string, written = pictures.text) => {
+      const { content: own, text, changes } = withSizes(given, written, bodyOf)
       body = own
       const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
       const said = NAMES_TAGS.test(own) ? typed : withoutTags(typed.replace(/^.*[\t|].*$/gm, withBreaksInCells))
-      return take(bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish), own)
+      const answered = bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish)
+      return take({ ...answered, changes: answered.changes + changes }, own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
     if (other) {

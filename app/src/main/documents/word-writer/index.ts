@@ -11,7 +11,7 @@ import { stylesXml } from './styles'
 import { fingerprint } from './untouched'
 
 export { type Look, paragraph, table } from './content'
-export { type Picture, pictureXml, readPicture } from './pictures'
+export { lengthOf, type Picture, pictureXml, readPicture } from './pictures'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'

@@ -1,0 +1,33 @@
+/** "〔图片：塔吊〕{width=50%}" is the picture that stands there, half as wide as it was. */
+import { widthIn } from '../markdown-blocks'
+import { lengthOf } from '../word-writer'
+import type { Body } from './body'
+import { scaled } from './fitted-pictures'
+
+const SIZED = /(〔图片[^〔〕\n]*〕)[ \t]*\{([^{}\n]*)\}/g
+
+interface Sized {
+  content: string
+  /** Without the sizes. */
+  text: string
+  changes: number
+}
+
+/** `bodyOf` reads the content, which takes its time. */
+export function withSizes(content: string, text: string, bodyOf: (content: string) => Body): Sized {
+  const sized = { content, text, changes: 0 }
+  const pieces = text.match(SIZED) ? [...bodyOf(content).pieces] : []
+  sized.text = text.replace(SIZED, (said: string, mark: string, look: string) => {
+    const at = pieces.findIndex(({ lines: [line] }) => line?.drawn === mark)
+    const { source = '' } = pieces[at] ?? {}
+    const own = Number(/<wp:extent\b[^<>]*\bcx="(\d+)"/.exec(source)?.[1])
+    const width = lengthOf(widthIn(look), own)
+    if (!own || !width) return said
+    // Two may have one name.
+    pieces.splice(at, 1)
+    sized.content = sized.content.replace(source, () => scaled(source, width / own))
+    sized.changes++
+    return mark
+  })
+  return sized
+}
