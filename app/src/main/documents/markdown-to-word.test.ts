@@ -199,3 +199,10 @@ test('a picture is as wide as its author says, and no wider than the text', asyn
   const shown = withDocx(file, 'show([round(s.width.cm, 1) for s in d.inline_shapes])')
   expect(shown).toEqual([8, 8, 8, 15.9, 15.9, 15.9])
 })
+
+test('a line of figures in a Chinese text is indented as its neighbours are', async () => {
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd('1. 每日标定。\n2. 0.100×1.30=0.130。\n\nMill Lane 9'))
+  const names = withDocx(file, 'show([p.style.name for p in d.paragraphs])')
+  expect(names).toEqual(['Body Text First Indent', 'Body Text First Indent', 'Body Text'])
+})
