@@ -29,7 +29,9 @@ test('a step’s output is the answer with the notes behind it, and each is stil
 
 test('a stored output that has both in one text is taken apart, and reads as before', () => {
   const atThatTime = (note: StepNote) =>
-    noteText(note).replace('用户给的文件在本步期间有改动', '本步改动了用户给的文件')
+    noteText(note)
+      .replace('用户给的文件在本步期间有改动', '本步改动了用户给的文件')
+      .replace('其他人或别的任务', '其他人')
   const output = ['第一章', ...NOTES.map(atThatTime)].join('\n\n')
   const step: StepText = { output }
   takeApart(step)
