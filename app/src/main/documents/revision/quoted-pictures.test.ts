@@ -49,38 +49,11 @@ test('a quoted picture can go', async () => {
 })
 
 test.each([
-  [
-    'half as wide',
-    `${A}{width=50%}`,
-    [
-      ['塔吊', 4],
-      ['配电柜', 8],
-    ],
-  ],
-  [
-    'as wide as is said',
-    `${A} {width=2cm}\n图1 塔吊`,
-    [
-      ['塔吊', 2],
-      ['配电柜', 8],
-    ],
-  ],
-  [
-    'another in its place',
-    '![雨棚](33.png){width=5cm}',
-    [
-      ['雨棚', 5],
-      ['配电柜', 8],
-    ],
-  ],
-  [
-    'the same, named by its file',
-    '![塔吊](11.png){width=3cm}',
-    [
-      ['塔吊', 3],
-      ['配电柜', 8],
-    ],
-  ],
+  ['half as wide', `${A}{scale=50%}`, ['塔吊', 4]],
+  ['no wider than the page', `${A}{scale=300%}`, ['塔吊', 15.9]],
+  ['as wide as is said', `${A} {width=2cm}\n图1 塔吊`, ['塔吊', 2]],
+  ['another in its place', '![雨棚](33.png){width=5cm}', ['雨棚', 5]],
+  ['the same, named by its file', '![塔吊](11.png){width=3cm}', ['塔吊', 3]],
 ])('a quoted picture changes: %s', async (_what, now, wanted) => {
   const folder = scratchDir()
   const file = join(folder, '方案.docx')
@@ -96,5 +69,5 @@ test.each([
   expect(next.value).toMatchObject({ unplaced: [], kept: [] })
   expect(next.value.changes).toBeGreaterThan(0)
   const shown = withDocx(file, 'show([[s._inline.docPr.get("descr"), round(s.width.cm, 1)] for s in d.inline_shapes])')
-  expect(shown).toEqual(wanted)
+  expect(shown).toEqual([wanted, ['配电柜', 8]])
 })

@@ -1,9 +1,13 @@
-/** "〔图片：塔吊〕{width=50%}" is the picture that stands there, half as wide as it was. */
+/**
+ * "〔图片：塔吊〕{scale=50%}" is the picture that stands there, half as wide as it was. Its width can be given as that of a
+ * new one, too.
+ */
 import { widthIn } from '../markdown-blocks'
 import { lengthOf } from '../word-writer'
 import type { Body } from './body'
 import { scaled } from './fitted-pictures'
 
+const SCALE = /\bscale\s*[=:]\s*["']?\s*([\d.]+)\s*%/i
 const SIZED = /(〔图片[^〔〕\n]*〕)[ \t]*\{([^{}\n]*)\}/g
 
 interface Sized {
@@ -21,11 +25,11 @@ export function withSizes(content: string, text: string, bodyOf: (content: strin
     const at = pieces.findIndex(({ lines: [line] }) => line?.drawn === mark)
     const { source = '' } = pieces[at] ?? {}
     const own = Number(/<wp:extent\b[^<>]*\bcx="(\d+)"/.exec(source)?.[1])
-    const width = lengthOf(widthIn(look), own)
-    if (!own || !width) return said
+    const scale = Number(SCALE.exec(look)?.[1]) / 100 || lengthOf(widthIn(look)) / own
+    if (!own || !scale) return said
     // Two may have one name.
     pieces.splice(at, 1)
-    sized.content = sized.content.replace(source, () => scaled(source, width / own))
+    sized.content = sized.content.replace(source, () => scaled(source, scale))
     sized.changes++
     return mark
   })

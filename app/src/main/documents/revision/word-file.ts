@@ -68,7 +68,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
           own,
         ),
       )
-    } else await changeBody(changed, own => change(own))
+    } else await changeBody(changed, own => fittedPictures(change(own), own))
     outcome = await withPageEdges(changed, version.text, body, outcome!)
     outcome = await withoutComments(changed, version.text, outcome)
     yield* changed.content()

@@ -62,6 +62,7 @@ function orientationIn(exif: Buffer): number {
 const ROOM = { width: (A4.width - 2 * MARGIN) * 635, height: (A4.height - 2 * MARGIN) * 635 * 0.8 }
 const PIXEL = 9525
 const LENGTHS: Record<string, number> = {
+  '%': ROOM.width / 100,
   cm: 360_000,
   mm: 36_000,
   in: 914_400,
@@ -70,10 +71,10 @@ const LENGTHS: Record<string, number> = {
   '': PIXEL,
 }
 
-/** 0 for what isn't a width. `whole` is what a percentage is of. */
-export function lengthOf(said = '', whole = ROOM.width): number {
+/** 0 for what isn't a width. */
+export function lengthOf(said = ''): number {
   const [, number, unit = ''] = /^([\d.]+)\s*(\D*)$/.exec(said) ?? []
-  return (Number(number) || 0) * (unit === '%' ? whole / 100 : (LENGTHS[unit.toLowerCase()] ?? 0))
+  return (Number(number) || 0) * (LENGTHS[unit.toLowerCase()] ?? 0)
 }
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006'
