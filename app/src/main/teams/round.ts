@@ -69,8 +69,11 @@ export interface TeamAssignment extends PlannedAssignment {
   artifacts: TeamFile[]
   /** Those of them that hold what it has answered. */
   answerFiles?: string[]
-  /** A copy of a document with the passages changed that each of its runs has answered as `pairs`. */
-  changed?: { path: string; pairs: string[]; unplaced: string[] }
+  /**
+   * A copy of a document with the passages changed that each of its runs has answered as `pairs`. Once it is joined, the
+   * document has them too.
+   */
+  changed?: { path: string; pairs: string[]; unplaced: string[]; isJoined?: true }
   /** There are so many more, of which only the newest are listed. */
   unlistedFiles: number
   tokens: Tokens | null

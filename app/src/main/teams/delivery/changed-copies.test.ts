@@ -107,3 +107,24 @@ test('a change is left to be made though the document has said the same elsewher
   expect(await pairsLeft(pair(own, wanted), file('未改.docx', own, other), earlier)).toContain(wanted)
   expect(await pairsLeft(pair(own, wanted), file('已改.docx', wanted, other), earlier)).toBe('')
 })
+
+test('who goes over the changes of two colleagues reads them in one document', async () => {
+  const two = { makes: 'chapter', deliverables: ['合同.docx'] }
+  const plan = planOf(
+    '甲 乙 丙<甲乙',
+    { changedAttachment: '合同.docx' },
+    { 甲: two, 乙: two, 丙: { makes: 'remarks', deliverables: ['审核意见'] } },
+  )
+  const [title, first = '', second = '', last] = CONTRACT
+  const team = await withoutTools({
+    plan,
+    甲: handsIn(pair(first, '第一条 采购水泵十二台。')),
+    乙: handsIn(pair(second, '第二条 九十日内交货。')),
+    丙: handsIn('核对无误。'),
+  })
+  const path = writeDocx(join(team.folder, '合同.docx'), CONTRACT)
+  const { finalFile } = await team.run('改数量和交货期，再核对', { attachments: [{ path, name: '合同.docx' }] })
+  const read = team.askedOf('丙').at(-1)!.text.split('【资料正文】').at(-1)!
+  expect(read.match(/第[一二]条.*/g)).toEqual(['第一条 采购水泵十二台。', '第二条 九十日内交货。'])
+  expect(paragraphsOf(finalFile!)).toEqual([title, '第一条 采购水泵十二台。', '第二条 九十日内交货。', last])
+})

@@ -6,12 +6,12 @@
 import { rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { samePath } from '../../../system/paths'
-import { isChangeable } from '../../documents/file-kinds'
+import { isChangeable, isOpenElsewhere } from '../../documents/file-kinds'
 import { type Passage, passageAsked, passagesIn } from '../../documents/revision/passage-forms'
 import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
 import { copyTo } from './document'
 import { stemOf } from './file-names'
-import { bringIn } from './one-change'
+import { bringIn, wishOf } from './one-change'
 import { readArtifactText } from './texts'
 
 /** The document that an assignment may change, by those that it builds on. Empty where it writes a new one. */
@@ -55,6 +55,27 @@ export async function changeCopy(
   if (changes > 0) assignment.changed = { path, pairs: [...before, pairs], unplaced }
   else if (!isOwn) await rm(path, { force: true })
   return unplaced
+}
+
+/**
+ * Whoever builds on the work of several colleagues is to see one document, and not a copy of each. What is lost of it while
+ * others write over the document gets in at the end.
+ */
+export async function joinCopies(round: TeamRound, changing: readonly TeamAssignment[]): Promise<void> {
+  const { prevHistory, assignments, _earlierFile } = round
+  const path = prevHistory?.finalFile ?? ''
+  const isInUse = assignments.some(({ status }) => status === 'running')
+  if (isInUse || !isChangeable(path) || (await isOpenElsewhere(path))) return
+  for (const assignment of changing) {
+    const { changed } = assignment
+    if (!changed || changed.isJoined) continue
+    for (const pairs of changed.pairs) {
+      const text = await pairsLeft(pairs, path, _earlierFile)
+      const part = { author: '', text, isWord: false, pictures: 0 }
+      if (text) await bringIn(path, part, wishOf(round, assignment), _earlierFile)
+    }
+    changed.isJoined = true
+  }
 }
 
 /** Without those that have come into a document since it was as it is at `earlier`. */

@@ -7,7 +7,7 @@ import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import type { AskModel } from '../../../system/choices'
 import { versionAt } from '../../../system/file-version'
 import { isSilent } from '../../../system/silent-disks'
-import { truncate } from '../../../system/util'
+import { errorText, truncate } from '../../../system/util'
 import { hasAskedPassages } from '../../documents/revision/passage-forms'
 import type { AskAside } from '../../tasks/files/what-is-meant'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
@@ -16,7 +16,7 @@ import { askMember } from '../calls/asking-member'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { answeredTexts, filesWithWork } from '../delivery/answered-texts'
-import { changeCopy, documentToChange } from '../delivery/changed-copies'
+import { changeCopy, documentToChange, joinCopies } from '../delivery/changed-copies'
 import { cleanContractFileName, fileOf } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
@@ -56,6 +56,9 @@ export async function runMemberTask(
   assignment: TeamAssignment,
   policy: TeamPolicy,
 ): Promise<MemberEnd> {
+  await joinCopies(round, predecessorsOf(round.assignments, assignment).flat()).catch(error =>
+    context.log(`成员的改动留到最后并入: ${errorText(error)}`),
+  )
   await noteFound(
     round,
     assignment,
@@ -132,8 +135,9 @@ function startMemberTask(
 function dependencyFilesOf(round: TeamRound, assignment: TeamAssignment): string[] {
   const predecessors = predecessorsOf(round.assignments, assignment).flat()
   const basics = [round._contractFile, round._pmFirstFile]
+  const joined = predecessors.flatMap(({ changed }) => (changed?.isJoined ? changed.path : []))
   const files = new Set(predecessors.flatMap(({ artifacts }) => artifacts.map(({ path }) => path)))
-  return [...files].filter(path => !basics.includes(path))
+  return [...files].filter(path => ![...basics, ...joined].includes(path))
 }
 
 const DONE_TOKENS = 2000
