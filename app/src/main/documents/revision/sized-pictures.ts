@@ -8,7 +8,7 @@ import type { Body } from './body'
 import { scaled } from './fitted-pictures'
 
 const SCALE = /\bscale\s*[=:]\s*["']?\s*([\d.]+)\s*%/i
-const SIZED = /(〔图片[^〔〕\n]*〕)[ \t]*\{([^{}\n]*)\}/g
+const SIZED = /(〔[^〔〕\n]+〕)[ \t]*\{([^{}\n]*)\}/g
 
 interface Sized {
   content: string

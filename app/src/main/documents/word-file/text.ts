@@ -1,5 +1,6 @@
 /** Blocks as plain text: paragraphs apart by an empty line, a table's rows in lines, with tabs between the cells. */
 
+import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { textOfRuns } from '../office-file/runs'
 import type { Block, Note, Paragraph } from './blocks'
@@ -19,8 +20,12 @@ const MOST_PIECES = 4096
 export function drawnText({ runs, pictures: [picture] }: Paragraph): string {
   if (!picture || runs.some(({ text }) => text.trim())) return ''
   const name = (picture.words || picture.name).replace(/[\s〔〕]+/g, ' ').trim()
-  return `〔图片${name && `：${truncate(name, MOST_SAID)}`}〕`
+  return pictureMark(truncate(name, MOST_SAID))
 }
+
+/** A user who has a picture changed reads it, too. */
+export const pictureMark = (name: string): string =>
+  `〔${bilingual('图片', 'Picture')}${name && bilingual('：', ': ')}${name}〕`
 
 const MOST_SAID = 40
 
