@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 import { startProcess } from '../../src/system/processes'
 
+const BUILT = join(import.meta.dirname, '../../../build/main')
+
 /** Starts a program of the test folder. Its home folder is a temporary one, which is gone when the program has ended. */
 export async function startProgram(file: string, args: string[]): Promise<ChildProcess> {
   const home = mkdtempSync(join(tmpdir(), 'oltrane-program-'))
@@ -15,6 +17,8 @@ export async function startProgram(file: string, args: string[]): Promise<ChildP
     bundle: true,
     platform: 'node',
     external: ['@primno/dpapi'],
+    // Where the application's code finds its threads.
+    define: { __dirname: JSON.stringify(BUILT) },
     outfile,
     logLevel: 'error',
   })
