@@ -8,7 +8,7 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { KbAnswer } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { getLang } from '../../../system/edition'
-import { today } from '../../../system/user-language'
+import { bilingual, today } from '../../../system/user-language'
 import { estimateTokens } from '../../../system/util'
 import { isDocx } from '../../documents/file-kinds'
 import { identityBlock, roleLine } from '../../model-loop/platform'
@@ -113,7 +113,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   return {
     instruction: text(),
     kbHits: (found?.answer?.hits ?? []).map(keptHit),
-    kbRoot: roots.join('；'),
+    kbRoot: roots.join(bilingual('；', '; ')),
     kbUsed: found?.answer !== undefined,
     kbNotes: found?.notes ?? [],
   }
