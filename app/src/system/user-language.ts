@@ -26,11 +26,10 @@ export function folderIn(parent: string, chinese: string, english: string): stri
 export const wantedLanguage = (): string => bilingual('中文', '用户所用语言')
 
 /** No model knows it. The day alone, since providers charge less for a beginning that stays the same. */
-export const today = (now = new Date()): string =>
-  bilingual(
-    `今天是${now.toLocaleDateString('zh-CN', { dateStyle: 'full' })}。`,
-    `Today is ${now.toLocaleDateString('en-GB', { dateStyle: 'full' })}.`,
-  )
+export function today(now = new Date()): string {
+  const day = now.toLocaleDateString(bilingual('zh-CN', 'en-GB'), { dateStyle: 'full' })
+  return bilingual(`今天是${day}。`, `Today is ${day}.`)
+}
 
 const RULE =
   "[Language] Write whatever people will read (answers, documents, names, labels, comments, messages) in the language of the user's own request, " +
