@@ -94,8 +94,9 @@ function rebuildRegistry(
   const present = new Set(findings.map(({ name }) => nameKey(name)))
   if (singleUser) claimOrphans(owners, present, scope)
 
+  const isThere = (name: string) => present.has(nameKey(name)) || hasFolder(name)
   const skills = new Map(
-    registry.map(skill => [nameKey(skill.name), hasFolder(skill.name) ? skill : { ...skill, isGone: true }]),
+    registry.map(skill => [nameKey(skill.name), isThere(skill.name) ? skill : { ...skill, isGone: true }]),
   )
   for (const { name, enabled, description } of findings) {
     const owner = owners.get(name)
