@@ -24,7 +24,7 @@ export function textOfRuns(runs: readonly FormattedRun[], before = ''): string {
 export const struck = (text: string): string => text.replace(/\S(?:.*\S)?/s, '~~$&~~')
 
 /** Raised figures are powers, units or references. Lowered ones are mistaken only beside other figures. */
-function scriptText({ text, raised: place }: FormattedRun, before: string, next = ''): string {
+export function scriptText({ text, raised: place }: FormattedRun, before: string, next = ''): string {
   if (place > 0 && /^[\d+\-−=()n]+$/.test(text)) return raised(text)
   if (place > 0 && /[\d)]$/.test(before) && /^[\d.+\-−]+$/.test(text)) return raised(text)
   if (place < 0 && /^\d+$/.test(text) && (/\d$/.test(before) || /^\d/.test(next))) return lowered(text)

@@ -151,8 +151,9 @@ export class ChangedLines {
     const isRow = wanted.length > 1 && old.trim() === line.text.trim()
     if (isRow && !cells.slice(wanted.length).some(cell => cell.trim()) && wanted.length <= cells.length) {
       const starts = cells.map((_, place) => cells.slice(0, place).join('\t').length + Math.min(1, place))
+      const quoted = old.split('\t')
       return cells.flatMap((cell, place) =>
-        differencesIn(cell, wanted[place] ?? '').map(each => shifted(each, starts[place]!)),
+        differencesIn(cell, wanted[place] ?? '', quoted[place] === cell).map(each => shifted(each, starts[place]!)),
       )
     }
     // Word may have put the number there that was quoted.
@@ -162,7 +163,7 @@ export class ChangedLines {
     const said = old.slice(start - at)
     const text = start === 0 && line.number ? bare(now) : now
     const next = line.text[start + said.length]
-    return differencesIn(said, withoutDoubleMark(text, said, next)).map(each => shifted(each, start))
+    return differencesIn(said, withoutDoubleMark(text, said, next), true).map(each => shifted(each, start))
   }
 
   private _add({ lines, starts }: Place, quoted: readonly Line[], more: readonly NewLine[]): NewLine[] {
@@ -333,7 +334,7 @@ function changesFrom(text: string, old: string, now: string): Difference[] | und
     if (count === 0) return Math.max(after(at - 1), end - (part.places[0]! - place))
     return Math.min(end, after(at + count - 1) + place - (part.places[count - 1]! + 1))
   }
-  return differencesIn(old, now).map(({ start, end, text: words }) => {
+  return differencesIn(old, now, true).map(({ start, end, text: words }) => {
     const from = placeOf(start)
     const to = Math.max(from, placeOf(end))
     return { start: from, end: to, text: withoutDoubleMark(words, old.slice(0, end + 1), text[to]) }

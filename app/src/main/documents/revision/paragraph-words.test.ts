@@ -33,10 +33,33 @@ test('the number of a page is no text that could stand on all of them', () => {
   expect(withWords(`<w:p>${PAGES}</w:p>`, '第1页', '第3页')).toBeUndefined()
 })
 
-test('an index keeps its place above or below the line', () => {
-  const raised = '<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>3+</w:t></w:r>'
-  const changed = withWords(`<w:p>${run('Fe')}${raised}${run(' 0.3')}</w:p>`, 'Fe³⁺ 0.3', 'Mn²⁺ 0.1')
-  expect(changed).toBe(`<w:p>${run('Mn')}${raised.replace('>3+', ' xml:space="preserve">2+')}${run(' 0.1')}</w:p>`)
+/** Raised words stand behind ^, lowered ones behind _. */
+const indexed = (text: string) =>
+  text.replace(/([_^]?)\{([^{}]*)\}|[^{}_^]+/g, (words, sign: string, index: string) => {
+    const place = sign === '^' ? 'superscript' : 'subscript'
+    return index ? `<w:r><w:rPr><w:vertAlign w:val="${place}"/></w:rPr><w:t>${index}</w:t></w:r>` : run(words)
+  })
+const indicesIn = (source: string) =>
+  source
+    .replace(
+      /<w:r><w:rPr><w:vertAlign w:val="(super|sub)script"\/><\/w:rPr><w:t[^<>]*>([^<>]*)<\/w:t><\/w:r>/g,
+      (_run, place, text) => (text ? `${place === 'super' ? '^' : '_'}{${text}}` : ''),
+    )
+    .replace(/<[^<>]*>/g, '')
+
+test.each([
+  ['Fe^{3+} 0.3', 'Mn²⁺ 0.1', 'Mn^{2+} 0.1'],
+  ['3.1×10^{2}', '3.1×10³', '3.1×10^{3}'],
+  ['3.1×10^{2}', '3.1×10⁻²', '3.1×10^{-2}'],
+  ['3.1×10^{5}', '980', '980'],
+  ['SO_{4}^{2-}高', '硫酸盐高', '硫酸盐高'],
+  ['SO_{4}^{2-}', 'S²⁻', 'S^{2-}'],
+  ['含Cr^{6+}的水', '含Cr³⁺、Ag⁺的水', '含Cr^{3+}、Ag^{+}的水'],
+  ['COD_{Cr}', 'CODMn', 'COD_{Mn}'],
+  ['V_{1}−V_{0}', 'V0−V1', 'V_{0}−V_{1}'],
+])('an index keeps its place above or below the line: %s, then %s', (old, now, wanted) => {
+  const source = `<w:p>${indexed(old)}</w:p>`
+  expect(indicesIn(withWords(source, wordsIn(source).trim(), now)!)).toBe(wanted)
 })
 
 test('a formula that is quoted becomes text, and one that a model writes in its own way stays', () => {

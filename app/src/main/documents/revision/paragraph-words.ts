@@ -3,12 +3,13 @@
  * comments stay where they stand. A reference, date or page number that is to say something else is plain text from then
  * on, and one whose sentence goes, goes with it.
  */
+import { scriptText } from '../office-file/runs'
 import { decodeEntities, elementsOf, XmlReader } from '../office-file/xml'
 import { equationText } from '../word-file/equations'
 import { isOn } from '../word-file/styles'
 import { SIGNS, signOf, tickOf } from '../word-file/symbols'
 import { TAG } from './word-elements'
-import { carriedOver, differencesIn, withDifferences } from './wording'
+import { carriedOver, type Difference, differencesIn, withDifferences } from './wording'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */
 interface Segment {
@@ -17,14 +18,12 @@ interface Segment {
   /** Of the text element in the source. */
   start: number
   end: number
-  /** Whether it stands above or below the line, which a model reads as "³" and "₂". */
-  script?: Script
+  /** Of its run, without the closing tag. What stands above or below the line is read as "³" or "₂" beside figures. */
+  look?: string
   /** What Word makes this text of. */
   fields?: readonly Field[]
   isFormula?: true
 }
-
-type Script = 'superscript' | 'subscript' | undefined
 
 interface Field {
   code: string
@@ -67,14 +66,13 @@ export function segmentsOf(source: string): Segment[] {
   /** Those that the text stands in. */
   const fields: Field[] = []
   let isHidden = false
-  let script: Script
+  let look = ''
   for (const { name, attributes, isEnd, isEmpty, start, end } of tagsIn(source)) {
     const add = (text: string) => segments.push({ text, isText: false, start, end })
     const field = fields.at(-1)
     if (name === 'w:r' && !isEnd) {
-      const look = source.startsWith('<w:rPr', end) ? source.slice(end, source.indexOf('</w:rPr>', end)) : ''
+      look = source.startsWith('<w:rPr', end) ? source.slice(end, source.indexOf('</w:rPr>', end)) : ''
       isHidden = isHiddenBy(look)
-      script = /<w:vertAlign\b[^<>]*"(superscript|subscript)"/.exec(look)?.[1] as Script
     }
     if (name === FORMULA)
       segments.push({ text: formulaText(source.slice(start, end)), isText: false, isFormula: true, start, end })
@@ -102,10 +100,23 @@ export function segmentsOf(source: string): Segment[] {
       const stop = source.indexOf('<', end)
       const text = decodeEntities(source.slice(end, stop))
       const made = fields.filter(({ code }) => !TYPED.test(code))
-      segments.push({ text, isText: made.length === 0, start, end: stop, script, fields: made })
+      segments.push({ text, isText: made.length === 0, start, end: stop, look, fields: made })
     }
   }
+  let before = ''
+  for (const [index, segment] of segments.entries()) {
+    const raised = raisedIn(segment.look)
+    const { text } = segment
+    if (raised) segment.text = scriptText({ text, isStruck: false, raised }, before, segments[index + 1]?.text)
+    before += segment.text
+  }
   return segments
+}
+
+/** Above 0 for raised text, below for lowered. */
+function raisedIn(look = ''): number {
+  const [, place] = /<w:vertAlign\b[^<>]*"(super|sub)script"/.exec(look) ?? []
+  return place ? (place === 'super' ? 1 : -1) : 0
 }
 
 export const wordsIn = (source: string): string =>
@@ -153,17 +164,39 @@ function formulaText(source: string): string {
  */
 export function withWords(source: string, read: string, now: string, isQuoted = false): string | undefined {
   const segments = segmentsOf(source)
-  const texts = textsWith(segments, carriedOver(read, now, segments.map(({ text }) => text).join('')), isQuoted)
+  const typed = segments.map(({ text }) => text).join('')
+  const texts = textsWith(segments, carriedOver(read, now, typed, isQuoted), isQuoted)
   if (!texts) return undefined
   const changed = segments.flatMap((segment, index) =>
     texts[index] === segment.text
       ? []
-      : { ...segment, text: segment.isFormula ? runOf(texts[index]!) : textXml(texts[index]!) },
+      : { ...segment, text: segment.isFormula ? runOf(texts[index]!) : wordsXml(texts[index]!, segment) },
   )
   if (changed.length === 0) return source
   const fields = new Set(changed.flatMap(segment => segment.fields ?? []))
   const marks = [...fields].flatMap(field => field.marks).map(mark => ({ ...mark, text: withoutField(source, mark) }))
   return withBoxesAsShown(withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1'))
+}
+
+/** What a model writes above the line, below it and in it. */
+const SCRIPTS = /[²³¹⁰-ⁿ]+|[₀-ₜ]+|[^²³¹⁰-ₜ]+/g
+const placeOf = (part: string): number => (/^[₀-ₜ]/.test(part) ? -1 : /^[²³¹⁰-ⁿ]/.test(part) ? 1 : 0)
+
+/** Words that come into a raised or lowered index stand in the line again. */
+function wordsXml(text: string, { look = '', text: old }: Segment): string {
+  const raised = raisedIn(look)
+  if (!raised) return textXml(text)
+  const plain = (part: string) => textXml(part.normalize('NFKC').replaceAll('−', '-'))
+  if (placeOf(old) !== raised) return plain(text)
+  const inLine = look.replace(/<w:vertAlign\b[^<>]*>/, '')
+  let [xml, isInIndex] = ['', true]
+  for (const [part] of text.matchAll(SCRIPTS)) {
+    const isIndex = placeOf(part) === raised
+    if (isIndex !== isInIndex) xml += `${xml ? '' : textXml('')}</w:t></w:r><w:r>${isIndex ? look : inLine}</w:rPr>`
+    xml += isIndex ? plain(part) : textXml(part)
+    isInIndex = isIndex
+  }
+  return xml || textXml('')
 }
 
 const runOf = (text: string): string => (text ? `<w:r>${textXml(text)}</w:t></w:r>` : '')
@@ -201,7 +234,10 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
   const starts: number[] = []
   for (let length = 0; starts.length < texts.length; length += texts[starts.length - 1]!.length) starts.push(length)
   const isAlone = segments.every(({ isText, text }) => !isText && text)
-  for (const { start, end, text } of differencesIn(old, now).reverse()) {
+  const isIndexed = segments.some(({ look }) => raisedIn(look) !== 0)
+  for (const difference of differencesIn(old, now, isQuoted).reverse()) {
+    // Of CODMn in place of CODCr, only the index is new.
+    const { start, end, text } = isIndexed ? withoutEqualLetters(old, difference) : difference
     const gone = old.slice(start, end)
     // In its own way, a model may write a formula or a sign otherwise.
     const isOwnWay = says(gone) && says(text) && saysAsMuch(gone, text)
@@ -231,26 +267,26 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
       const from = Math.min(Math.max(0, start - starts[index]!), texts[index]!.length)
       texts[index] = texts[index]!.slice(0, from) + words + texts[index]!.slice(Math.max(from, end - starts[index]!))
     }
-    const said = new Map([...touched, into].map(index => [index, '']))
-    let last = into
-    for (const [part] of text.matchAll(SCRIPTS)) {
-      const script = scriptOf(part)
-      last = [...said.keys()].find(index => index >= last && segments[index]!.script === script) ?? last
-      said.set(last, said.get(last)! + (segments[last]!.script ? part.normalize('NFKC').replaceAll('−', '-') : part))
+    const beside =
+      touched.length > 0 ? touched : [...segments.keys()].filter(index => isBeside(segments, starts, index, start))
+    const said = new Map([into, ...beside].map(index => [index, '']))
+    let last: number | undefined
+    for (const [part] of isIndexed ? text.matchAll(SCRIPTS) : [[text]]) {
+      const fits = (index: number) => index >= (last ?? 0) && raisedIn(segments[index]!.look) === placeOf(part!)
+      last = [last ?? into, ...said.keys()].find(fits) ?? last ?? into
+      said.set(last, said.get(last)! + part)
     }
     for (const [index, words] of said) write(index, words)
   }
   return texts
 }
 
-/** What stands above the line, below it and in it. */
-const SCRIPTS = /[\u00b2\u00b3\u00b9\u2070-\u207f]+|[\u2080-\u209c]+|[^\u00b2\u00b3\u00b9\u2070-\u209c]+/g
-const scriptOf = (part: string): Script =>
-  /^[\u2080-\u209c]/.test(part)
-    ? 'subscript'
-    : /^[\u00b2\u00b3\u00b9\u2070-\u207f]/.test(part)
-      ? 'superscript'
-      : undefined
+function withoutEqualLetters(old: string, { start, end, text }: Difference): Difference {
+  let [from, to, now] = [start, end, text]
+  for (; from < to && now && now[0] === old[from]; from++) now = now.slice(1)
+  for (; from < to && now && now.at(-1) === old[to - 1]; to--) now = now.slice(0, -1)
+  return { start: from, end: to, text: now }
+}
 
 const says = (text: string): boolean => /[\p{L}\p{N}]/u.test(text)
 
@@ -264,11 +300,12 @@ const canBecomeText = ({ fields }: Segment, isWhole: boolean): boolean =>
 const canGo = ({ isFormula, text }: Segment, now: string): boolean =>
   isFormula === true && !Array.from(text.normalize('NFKC')).every(sign => !says(sign) || now.includes(sign))
 
+const isBeside = (segments: readonly Segment[], starts: readonly number[], index: number, at: number): boolean =>
+  segments[index]!.isText && starts[index]! <= at && starts[index]! + segments[index]!.text.length >= at
+
 /** Where new words go that take no others' place: to those before them, unless these are only a label. */
 function nearest(segments: readonly Segment[], starts: readonly number[], at: number): number | undefined {
-  const beside = segments.flatMap(({ isText, text }, index) =>
-    isText && starts[index]! <= at && starts[index]! + text.length >= at ? index : [],
-  )
+  const beside = [...segments.keys()].filter(index => isBeside(segments, starts, index, at))
   return beside.sort((one, other) => segments[other]!.text.length - segments[one]!.text.length)[0]
 }
 

@@ -254,3 +254,13 @@ test('a comment that is quoted to be deleted goes, and others stay', async () =>
   )
   expect(all.map(mark => mark.at(-2))).toEqual(['1', '1', '1', '1'])
 })
+
+test('another form of a sign comes where the two passages of a pair differ in it, and nowhere else', async () => {
+  const lines = ['共30 m2（含抽检），排放CO2。', '说“甲”（乙）。']
+  const answer =
+    '【原文】共30 m2（含抽检），排放CO2。【改为】共30 m²(含抽检)，排放CO₂。\n【原文】说"甲"(乙)。【改为】说"丙"(乙)。'
+  expect(await paragraphsWith(lines, answer, '单位和化学式写规范')).toEqual([
+    '共30 m²(含抽检)，排放CO₂。',
+    '说“丙”（乙）。',
+  ])
+})
