@@ -299,6 +299,10 @@ function standsApart(text: string, quoted: string): boolean {
 /** Which line of a quotation each of the wanted ones was. */
 function quotedIn(quoted: readonly Line[], wanted: readonly Line[]): Map<number, number> {
   const found = matchLines(quoted.map(spokenOf), wanted.map(spokenOf))
+  // Between the first line and the last one, there may be more now: "Signed: ____" is filled in.
+  const [last, end] = [quoted.length - 1, wanted.length - 1]
+  if (last > 0 && end > last && found.get(0) === 0 && !found.has(end) && ![...found.values()].includes(last))
+    found.set(end, last)
   const others = quoted.flatMap((_, index) => ([...found.values()].includes(index) ? [] : index))
   const free = wanted.flatMap((_, at) => (found.has(at) ? [] : at))
   if (others.length === free.length || found.size === 0) {
