@@ -6,10 +6,6 @@ const PAYMENT = '第二条 付款期限为30天。'
 const PENALTY = '第三条 违约金为1%。'
 const CONTRACT = `采购合同\n\n第一条 交货期为三十日。\n\n${PAYMENT}\n\n${PENALTY}\n\n第四条 争议提交仲裁。\n`
 const [LATER, MORE] = [PAYMENT.replace('30', '45'), PENALTY.replace('1%', '3%')]
-const records = [
-  { original: PAYMENT, revised: LATER },
-  { original: PENALTY, revised: MORE },
-]
 
 test.each([
   ['pairs', `【原文】${PAYMENT}\n【改为】${LATER}\n【原文】${PENALTY}\n【改为】${MORE}\n【完】`],
@@ -21,18 +17,7 @@ test.each([
   ['English labels', `Original: ${PAYMENT}\nRevised: ${LATER}\n\nOriginal: ${PENALTY}\nRevised: ${MORE}`],
   ['titles with numbers', `修改一\n原文：${PAYMENT}\n修改后：${LATER}\n\n修改二\n原文：${PENALTY}\n修改后：${MORE}`],
   ['labels in one line', `[Original] ${PAYMENT} / [Revised] ${LATER}\n[Original] ${PENALTY} / [Revised] ${MORE}`],
-  ['a table', `| 序号 | 原条款 | 修改后 |\n|---|---|---|\n| 1 | ${PAYMENT} | ${LATER} |\n| 2 | ${PENALTY} | ${MORE} |`],
-  ['records', `\`\`\`json\n${JSON.stringify({ changes: records }, null, 2)}\n\`\`\``],
-  [
-    'a diff',
-    `\`\`\`diff\n--- a/合同\n+++ b/合同\n@@ -3,3 +3,3 @@\n-${PAYMENT}\n-${PENALTY}\n+${LATER}\n+${MORE}\n 第四条 争议提交仲裁。\n\`\`\``,
-  ],
-  ['struck words', `${PAYMENT.replace('30天', '~~30天~~**45天**')}\n\n${PENALTY.replace('1%', '~~1%~~**3%**')}`],
   ['the changed part alone', `（前略）\n\n${LATER}\n\n${MORE}\n\n（后略）`],
-  [
-    'a text that was begun again',
-    `采购合同\n\n第一条 交货期为三十日。\n\n第二条 付款\n\n${CONTRACT.replace('30', '45').replace('1%', '3%')}`,
-  ],
 ])('%s', (_what, answer) => {
   const { content, unplaced } = changedText(CONTRACT, answer, '付款期限改为45天，违约金改为3%')
   expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
@@ -59,27 +44,6 @@ test('the closing mark, and labels such as "修改后：", may be text themselve
   const text = '第九章 重逢\n\n修改后：待定\n\n全书终【完】\n'
   const answer = '【原文】修改后：待定【改为】修改后：见附件\n【原文】全书终【完】【改为】第一部终【完】\n【完】'
   expect(changedText(text, answer, '改成第一部').content).toBe('第九章 重逢\n\n修改后：见附件\n\n第一部终【完】\n')
-})
-
-test('a title and its paragraph in one line of an answer are two of the text, but a form is filled in', () => {
-  const text =
-    '第二条 付款\n\n甲方应在30天内付清全款。\n\n# 安全\n\n没有事故。\n\n演练2次，参加312人。\n\n# 其他\n\n交货地点\n\n签字\n'
-  const answer = '第二条 付款：甲方应在45天内付清全款。\n\n安全：演练3次，参加312人。\n\n交货地点：滨江路18号'
-  const { content } = changedText(text, answer, '付款改为45天，演练是3次，填上交货地点')
-  expect(content).toBe(text.replace('30', '45').replace('2次', '3次').replace('交货地点', '交货地点：滨江路18号'))
-})
-
-test('a summary that names the titles with their paragraphs divides no line of it', () => {
-  const [title, rest] = ['# 月报', '\n\n## 安全\n\n没有事故。\n\n## 质量\n\n抽检合格率98%。\n']
-  const summary = '安全：没有事故。\n\n质量：合格率98%。'
-  const text = title + rest
-  for (const version of [`${title}\n\n${summary}${rest}`, `${text}\n## 小结\n\n${summary}\n`])
-    expect(changedText(text, version, '加一段小结').content).toBe(version)
-  expect(changedText(text, `## 小结\n\n${summary}`, '最后加一段小结').content).toBe(`${text}\n## 小结\n\n${summary}\n`)
-  const more = '## 质量\n\n抽检合格率98%。\n\n安全：没有发生事故。'
-  expect(changedText(text, more, '质量里加一句安全').content).toBe(`${title}${rest}\n安全：没有发生事故。\n`)
-  // Without a heading, only its author knows.
-  expect(changedText(text, summary, '最后加一段小结').isRetold).toBe(true)
 })
 
 test.each([

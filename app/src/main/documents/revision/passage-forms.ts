@@ -1,9 +1,7 @@
 /**
  * How somebody shows changes: as pairs of a passage as it stands and as it shall read, or of a passage and what comes
- * behind it. Whoever has no tools is asked for one form of them, and models use others too: labels of their own, a table,
- * a diff, records.
+ * behind it. Whoever has no tools is asked for one form of them, and some models set other labels.
  */
-import { cellsOf, isTableRule } from '../markdown-table'
 import { isClosing } from '../remarks'
 import { likeness, spokenOf } from './lines'
 
@@ -53,11 +51,8 @@ export const hasAskedPassages = (answer: string): boolean =>
 export const beforePassages = (answer: string): string => answer.split(OLD_LABEL)[0]!
 
 export function passagesIn(answer: string): Passage[] {
-  for (const read of [askedPassages, labelledPassages, passagesInRecords, passagesInTable, passagesInDiff]) {
-    const passages = read(answer)
-    if (passages.length > 0) return passages
-  }
-  return []
+  const asked = askedPassages(answer)
+  return asked.length > 0 ? asked : labelledPassages(answer)
 }
 
 const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[*_ ]{0,4}[：:](.+)$/u
@@ -212,66 +207,4 @@ export async function withoutTalkBehind(answer: string, isTalk: (said: string) =
   return last && answer.trimEnd().endsWith(last) && (await isTalk(last))
     ? answer.slice(0, answer.lastIndexOf(last)).trimEnd()
     : answer
-}
-
-const isNamed = (words: string, alone: string) => (name: string) =>
-  new RegExp(`^(?:(?:${words})|(?:${alone})$)`, 'i').test(name.trim())
-const isOld = isNamed(OLD_WORDS, '原|old')
-const isNow = isNamed(NOW_WORDS, '现|new')
-
-function passagesInRecords(answer: string): Passage[] {
-  const [start, end] = [answer.search(/[[{]/), Math.max(answer.lastIndexOf(']'), answer.lastIndexOf('}'))]
-  if (start < 0 || end < start) return []
-  try {
-    return recordsIn(JSON.parse(answer.slice(start, end + 1)))
-  } catch {
-    return []
-  }
-}
-
-function recordsIn(value: unknown): Passage[] {
-  if (typeof value !== 'object' || value === null) return []
-  const fields = Object.entries(value)
-  const textOf = (isMeant: (name: string) => boolean) => fields.find(([name]) => isMeant(name))?.[1]
-  const [old, now] = [textOf(isOld), textOf(isNow)]
-  return typeof old === 'string' && typeof now === 'string'
-    ? passageOf(old, now)
-    : fields.flatMap(([, inner]) => recordsIn(inner))
-}
-
-function passagesInTable(answer: string): Passage[] {
-  const rows = answer.split('\n').flatMap(line => {
-    const row = line.trim()
-    if (isTableRule(row)) return []
-    return row.startsWith('|') ? [cellsOf(row)] : row.includes('\t') ? [row.split('\t')] : []
-  })
-  const [head = [], ...others] = rows
-  const [old, now] = [head.findIndex(isOld), head.findIndex(isNow)]
-  return old < 0 || now < 0 ? [] : others.flatMap(cells => passageOf(cells[old] ?? '', cells[now] ?? ''))
-}
-
-function passagesInDiff(answer: string): Passage[] {
-  const [, fenced = ''] = answer.split(/^```diff[ \t]*$/m)
-  return changesIn(fenced.split(/^```/m)[0]!.split('\n'))
-}
-
-/** Each with the line before it, if nothing is gone there. */
-function changesIn(diff: readonly string[]): Passage[] {
-  const lines = diff.filter(line => line.trim() && !/^(?:---|\+\+\+|@@|diff |index |```)/.test(line))
-  const isApart = lines.every(line => !/^[-+]\S/.test(line))
-  const textOf = (line: string) => line.slice(/^[-+]/.test(line) && isApart ? 2 : /^[-+ ]/.test(line) ? 1 : 0)
-  const passages: Passage[] = []
-  let before: string | undefined
-  for (let at = 0; at < lines.length; ) {
-    const [gone, come]: [string[], string[]] = [[], []]
-    while (lines[at]?.startsWith('-')) gone.push(textOf(lines[at++]!))
-    while (lines[at]?.startsWith('+')) come.push(textOf(lines[at++]!))
-    if (gone.length > 0) passages.push({ old: gone.join('\n'), now: come.join('\n') })
-    else if (come.length > 0) {
-      const beside = before ?? (lines[at] && textOf(lines[at]!))
-      if (beside === undefined) return []
-      passages.push({ old: beside, now: (before === undefined ? [...come, beside] : [beside, ...come]).join('\n') })
-    } else before = textOf(lines[at++]!)
-  }
-  return passages
 }

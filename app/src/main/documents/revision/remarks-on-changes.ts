@@ -40,22 +40,3 @@ export function withoutRemarks<Version extends Line>(
     text.pop()
   return text.filter(line => isOwn(line) || !handsOverChange(said(line)))
 }
-
-/** Some strike out what is gone, with the new words in bold behind it. */
-export const withoutStruck = (answer: string): string => answer.replace(/~~[^~\n]+~~\s?(?:\*\*([^*\n]+)\*\*)?/g, '$1')
-
-/** Whoever was cut short may have begun again. */
-export function lastAttempt<Version extends Line>(
-  version: readonly Version[],
-  old: readonly Line[],
-): readonly Version[] {
-  const saidIn = (lines: readonly Line[]) => lines.map(line => spokenOf(line).words)
-  const [known, said] = [saidIn(old), saidIn(version)]
-  const first = said.find(words => known.includes(words)) ?? ''
-  // Several items of a list may say the same.
-  const { number } = spokenOf(version[said.indexOf(first)] ?? { text: '', level: 0 })
-  const again = said.findLastIndex((words, at) => words === first && spokenOf(version[at]!).number === number)
-  const isRepeated =
-    first.length > 1 && again > 0 && said[0] === first && known.indexOf(first) === known.lastIndexOf(first)
-  return isRepeated && 2 * again <= said.length + 1 ? version.slice(again) : version
-}
