@@ -46,10 +46,6 @@ export class ChangedLines {
     this._numbered = this._quotable.map(own => lettersOf({ text: shown(_lines[own]!) }).said)
   }
 
-  isLine(quoted: Line): boolean {
-    return this._letters.includes(lettersOf(quoted).said)
-  }
-
   /** Sign for sign, also with the numbers that Word writes, and over lines without letters. */
   exactPlaces(passage: string, isAll = false): Place[] {
     const [first = '', ...below] = linesOf(passage)

@@ -1,9 +1,65 @@
-/** Where a quotation stands sign for sign, and which of several places is meant. */
+/**
+ * What a pair of passages means: where its quotation stands, which of several places is meant, and whether its new text
+ * takes the place of that or comes behind it. `quoted-text.ts` and `passages.ts` carry it out.
+ */
 import { matchLines } from './alignment'
 import { type Line, numberAt, numberOf, spokenOf, withoutNumber } from './lines'
-import type { Passage } from './passage-forms'
+import { maybeGone, type Passage } from './passage-forms'
 import { sectionsIn } from './sections'
-import type { Wish } from './wish'
+import { type Wanted, Wish, wordsOf } from './wish'
+
+/** A pair as lines. */
+export interface Quotation {
+  passage: Passage
+  quoted: readonly Line[]
+  now: readonly Line[]
+  /** The first line that it quotes; nothing where it quotes a part of one. */
+  own?: Line | undefined
+}
+
+export class Decisions {
+  private readonly _words: string
+  /** Its author has been asked already. */
+  private readonly _isSure: boolean
+  readonly wish: Wish
+
+  constructor(lines: readonly Line[], wanted: Wanted) {
+    this._words = wordsOf(wanted)
+    this._isSure = typeof wanted !== 'string' && wanted.isAll === true
+    this.wish = new Wish(this._words, lines)
+  }
+
+  /** Whoever gives a name alone means it wherever it stands, and whoever means one place quotes its sentence. */
+  isEverywhere({ passage, own }: Quotation): boolean {
+    return this.isForAll(passage) || (isName(passage) && !own)
+  }
+
+  isForAll({ old, isMore }: Passage): boolean {
+    return !isMore && EVERYWHERE.test(this._words) && this._words.includes(old)
+  }
+
+  /** Whether its new text comes behind what it quotes. In doubt it does, so that nothing is lost, and its author is asked. */
+  addition({ passage, quoted, now, own }: Quotation): 'sure' | 'maybe' | undefined {
+    if (passage.isMore) return 'sure'
+    return own && now.length > 0 && !this._isSure && !maybeGone(passage.now)
+      ? additionTo(own, quoted, now, this.wish)
+      : undefined
+  }
+}
+
+/**
+ * What one pair takes out and another puts in has moved. One without the other would lose it, or double it, so neither is
+ * done where only one of them has found its place.
+ */
+export function withoutHalves(quotations: readonly Quotation[], isFound: (index: number) => boolean): boolean[] {
+  const saidIn = (lines: readonly Line[]) => lines.map(line => spokenOf(line).words).filter(words => words.length > 1)
+  const changed = quotations.map(({ passage, quoted, now }) => {
+    const [gone, come] = [passage.isMore ? [] : saidIn(quoted), saidIn(now)]
+    return [...gone.filter(words => !come.includes(words)), ...come.filter(words => !gone.includes(words))]
+  })
+  const lost = new Set(changed.flatMap((words, index) => (isFound(index) ? [] : words)))
+  return changed.map((words, index) => isFound(index) && !words.some(each => lost.has(each)))
+}
 
 /** Each pair of patterns says what ends before a place, and what begins behind it, where one word or figure goes over it. */
 const JOINED = [
@@ -31,12 +87,8 @@ export function placesOf(text: string, quoted: string): number[] {
 
 const EVERYWHERE = /统一|全部|所有|一律|[每各]处|都|\b(?:all|every|each|everywhere|throughout)\b/i
 
-/** Whoever gives a name alone means it wherever it stands, and whoever means one place quotes its sentence. */
-export const isName = ({ old, now, isMore }: Passage): boolean =>
+const isName = ({ old, now, isMore }: Passage): boolean =>
   !isMore && old.length <= 16 && !/[\d一二三四五六七八九十\t|\n]/.test(old) && /^[^。！？；\n]{1,40}$/.test(now)
-
-export const isForAll = ({ old, isMore }: Passage, wish: string): boolean =>
-  !isMore && EVERYWHERE.test(wish) && wish.includes(old)
 
 /** Whether a quotation is part of what is wanted there already: of "甲方" and "甲方（买方）", both may stand in a text. */
 export const isSaid = (text: string, at: number, { old, now }: Passage): boolean =>
@@ -89,7 +141,7 @@ export function lineBefore(lines: readonly Line[], own: number, added: Line): nu
  * Some write a new text alone in the place of the one that it comes behind. Under another number it is one more, and where
  * more is wanted, it may be.
  */
-export function additionTo(
+function additionTo(
   own: Line,
   quoted: readonly Line[],
   now: readonly Line[],

@@ -5,23 +5,22 @@
 import type { Changed } from './body'
 import { numberAt } from './lines'
 import { maybeGone, type Passage } from './passage-forms'
-import { changedLines } from './passages'
 import {
-  additionTo,
   continued,
+  Decisions,
   goesOn,
   isAlone,
-  isForAll,
-  isName,
   isSaid,
   lineBefore,
   placeAmong,
   placesOf,
+  type Quotation,
   says,
   withoutDoubleMark,
+  withoutHalves,
 } from './quoted-places'
 import { linesIn, MARKS, textBody } from './text-body'
-import { type Wanted, Wish, wordsOf } from './wish'
+import type { Wanted } from './wish'
 import { type Difference, differencesIn, shifted, withDifferences } from './wording'
 
 /** `changeLines` works in what doesn't stand there so. */
@@ -33,15 +32,15 @@ export function withQuoted(
 ): Changed {
   const isWindows = source.includes('\r\n')
   const text = isWindows ? source.replaceAll('\r\n', '\n') : source
-  const linesOf = ({ old, now, isMore }: Passage) =>
-    changedLines({ quoted: linesIn(old), wanted: linesIn(now), isMore })
-  const { found, kept } = changesIn(text, passages, wish)
-  // What is taken out here and put in there is one change.
-  const open = new Set(passages.filter((_, index) => !found[index]).flatMap(linesOf))
-  const isQuoted = (_: unknown, index: number) =>
-    found[index] !== undefined && !(open.size > 0 && linesOf(passages[index]!).some(line => open.has(line)))
-  const changes = found.filter(isQuoted).flatMap(each => each ?? [])
-  const others = passages.filter((_, index) => !isQuoted(_, index))
+  const quotations = passages.map((passage): Quotation => {
+    const quoted = linesIn(passage.old)
+    const own = placesOf(text, passage.old).some(at => isLine(text, at, passage.old)) ? quoted[0] : undefined
+    return { passage, quoted, now: linesIn(passage.now), own }
+  })
+  const { found, kept } = changesIn(text, quotations, new Decisions(linesIn(text), wish))
+  const isQuoted = withoutHalves(quotations, index => found[index] !== undefined)
+  const changes = found.flatMap((each, index) => (isQuoted[index] ? each! : []))
+  const others = passages.filter((_, index) => !isQuoted[index])
   // Nobody finds in a new text what is quoted from the old one.
   const masked = changes.map((change, index) => ({
     ...change,
@@ -67,27 +66,24 @@ export function withQuoted(
 const MASK = 0xf0000
 
 /** The changes of each passage; nothing for one that doesn't stand there so, or nobody knows where. */
-function changesIn(text: string, passages: readonly Passage[], wish: Wanted) {
-  const wanted = new Wish(wordsOf(wish), linesIn(text))
-  const isSure = typeof wish !== 'string' && wish.isAll === true
+function changesIn(text: string, quotations: readonly Quotation[], decisions: Decisions) {
   const kept: string[] = []
-  const all = passages.map(({ old }) => {
-    const places = placesOf(text, old)
-    return { places, lines: places.filter(at => isLine(text, at, old)) }
+  const all = quotations.map(({ passage: { old } }) => placesOf(text, old))
+  const meant = all.map((places, index) => {
+    const lines = places.filter(at => isLine(text, at, quotations[index]!.passage.old))
+    return lines.length > 0 ? lines : places
   })
-  const meant = all.map(({ places, lines }) => (lines.length > 0 ? lines : places))
-  const found = passages.map((passage, index) => {
-    const { places, lines } = all[index]!
-    const isEverywhere = isForAll(passage, wordsOf(wish)) || (isName(passage) && lines.length === 0)
+  const found = quotations.map((quotation, index) => {
+    const { passage, quoted } = quotation
+    const places = all[index]!
+    const isEverywhere = decisions.isEverywhere(quotation)
     const at = placeAmong(meant, index)
-    const [quoted, now] = [linesIn(passage.old), linesIn(passage.now)]
-    const isWhole = lines.length > 0 && quoted.length > 0 && now.length > 0 && !maybeGone(passage.now)
-    const addition = isWhole && !passage.isMore && !isSure ? additionTo(quoted[0]!, quoted, now, wanted) : undefined
+    const addition = decisions.addition(quotation)
     if (addition === 'maybe') kept.push(...quoted.map(line => line.text))
     const change = addition ? { ...passage, isMore: true as const } : passage
     const meantPlaces = isEverywhere ? places : at === undefined ? [] : [at]
     // Two changes in one passage may come as two pairs.
-    const isShared = places.length === 1 && passages.some(other => other !== passage && other.old === passage.old)
+    const isShared = places.length === 1 && quotations.filter(other => other.passage.old === passage.old).length > 1
     if (isShared && !change.isMore && passage.now)
       return differencesIn(passage.old, passage.now).map(each => shifted(each, places[0]!))
     const open = isEverywhere ? meantPlaces.filter(place => !isSaid(text, place, passage)) : meantPlaces
