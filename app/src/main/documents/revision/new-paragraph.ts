@@ -23,12 +23,18 @@ export function paragraphFrom(source: string, text: string): string {
   const most = texts.find(isPlain) ?? texts[0]
   // An empty paragraph has the look of its empty run, or of what somebody would type there.
   const look = (lookAt(most?.start) || (most ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
-  const written = emphasisRuns(text).map(({ text: words, bold }) => {
+  const bold = segmentsOf(source).filter(({ text, start }) => text && isBold(lookAt(start)))
+  const isLabelled = !text.includes('**') && most && !bold.includes(most) && /[：:]\s*$/.test(bold.at(-1)?.text ?? '')
+  const said = isLabelled ? text.replace(LABEL, '$1**$2**') : text
+  const written = emphasisRuns(said).map(({ text: words, bold }) => {
     const own = bold && !isBold(look) ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
     return `<w:r>${own}${words.split('\n').map(textOf).join('<w:br/>')}</w:r>`
   })
   return `<w:p>${properties}${written.join('')}</w:p>`
 }
+
+/** Behind the number of an item. */
+const LABEL = /^(\W*\d*[.、)）]?\s*)([^：:\d\s][^：:]{0,19}[：:])/
 
 const isBold = (look: string): boolean => /<w:b\/>/.test(look)
 
