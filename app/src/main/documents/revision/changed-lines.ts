@@ -141,17 +141,24 @@ export class ChangedLines {
 
   private _changesIn(own: number, old: string, now: string, at: number | undefined): Difference[] | undefined {
     const line = this._lines[own]!
-    const { cells = [] } = line
-    const wanted = now.split('\t')
+    const { cells = [], starts = [] } = line
+    const [quoted, wanted] = [old.split('\t'), now.split('\t')]
+    // A cell that goes over several columns is read as one.
+    const columns = [[...cells.keys()], starts].find(
+      each =>
+        each
+          .map(column => cells[column])
+          .join('\t')
+          .trim() === old.trim(),
+    )
     // Whoever quotes a row leaves out the empty cells at its end, and may fill them.
-    const isRow = wanted.length > 1 && old.trim() === line.text.trim()
-    if (isRow && !cells.slice(wanted.length).some(cell => cell.trim()) && wanted.length <= cells.length) {
-      const starts = cells.map((_, place) => cells.slice(0, place).join('\t').length + Math.min(1, place))
-      const quoted = old.split('\t')
-      return cells.flatMap((cell, place) =>
-        differencesIn(cell, wanted[place] ?? '', quoted[place] === cell).map(each => shifted(each, starts[place]!)),
-      )
-    }
+    const isRow = columns !== undefined && wanted.length > 1 && wanted.length <= columns.length
+    if (isRow && !columns.slice(wanted.length).some(column => cells[column]!.trim()))
+      return columns.flatMap((column, place) => {
+        const from = cells.slice(0, column).join('\t').length + Math.min(1, column)
+        const cell = cells[column]!
+        return differencesIn(cell, wanted[place] ?? '', quoted[place] === cell).map(each => shifted(each, from))
+      })
     // Word may have put the number there that was quoted.
     const bare = (words: string) => (line.number ? withoutShown(words.trim(), line) : withoutNumber(words))
     if (at === undefined) return changesFrom(line.text, old, now) ?? changesFrom(line.text, bare(old), bare(now))

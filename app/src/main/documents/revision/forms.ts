@@ -52,7 +52,12 @@ export class Form {
     // Labels may stand there several times, and a form is filled from top to bottom.
     const isBehind = (own: number) => own >= this._last
     for (const own of [...rows.filter(isBehind), ...rows.filter(own => !isBehind(own))]) {
+      const { starts } = this._lines[own]!
       const isWhole = said.cells?.length === this._cellsOf(own).length
+      const isRow = isWhole || (starts !== undefined && said.cells?.length === starts.length)
+      // Where a label is another one now, no cell is filled.
+      if (isRow && this._cellsOf(own).some(cell => !isRoom(cell) && !said.cells!.some(each => isSame(each, cell))))
+        continue
       const parts = partsOf(said, this._labelsOf(own), isQuoted)
       const rows = (isWhole && this._filledRow(own, said.cells!)) || this._filledBy(own, parts, isWhole)
       if (!rows) continue
@@ -173,6 +178,11 @@ export class Form {
   }
 }
 
+const isSame = (said: string, cell: string): boolean => {
+  const [label] = entryIn(cell)
+  return lettersOf(said).startsWith(lettersOf(label))
+}
+
 /**
  * Whether a row comes back in which a cell says something else: that isn't for a free one. With other columns, what has no
  * room behind it is no label.
@@ -180,11 +190,12 @@ export class Form {
 const isReworded = (quoted: readonly Line[], now: readonly Line[]): boolean =>
   quoted.some(({ cells = [] }, at) => {
     const written = now[at]?.cells ?? []
+    const lengthOf = (row: readonly string[]) => row.findLastIndex(cell => cell.trim())
     const isOther = (cell: string, said: string) => !said.includes(cell.trim()) && withValue(cell, said) === undefined
     const isGone = (cell: string, place: number) =>
       !isRoom(cell) && !isRoom(cells[place + 1] ?? '-') && !written.some(said => said.includes(cell.trim()))
-    return cells.length === written.length
-      ? cells.some((cell, place) => isOther(cell, written[place]!))
+    return cells.length === written.length || lengthOf(cells) === lengthOf(written)
+      ? cells.some((cell, place) => isOther(cell, written[place] ?? ''))
       : written.length > 1 && cells.length > 1 && cells.some(isGone)
   })
 
