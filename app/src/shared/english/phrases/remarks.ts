@@ -66,19 +66,19 @@ const resuming: Forms = [
   ],
   // The longest first: a path may be anything.
   [
-    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}；别处保存的版本在：{name}）',
-    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2}. The other version is kept here: {3})',
+    '（说明：{name} 在本步执行期间被{word}改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}；{word}保存的版本在：{name}）',
+    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {3}. The other version is kept here: {5})',
   ],
   [
-    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}）',
-    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2})',
+    '（说明：{name} 在本步执行期间被{word}改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}）',
+    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {3})',
   ],
   [
-    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；别处保存的版本在：{name}）',
-    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The other version is kept here: {2})',
+    '（说明：{name} 在本步执行期间被{word}改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；{word}保存的版本在：{name}）',
+    '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The other version is kept here: {4})',
   ],
   [
-    '（说明：{name} 在本步执行期间被其他人或别的任务改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入）',
+    '（说明：{name} 在本步执行期间被{word}改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入）',
     '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it.)',
   ],
   [
