@@ -56,10 +56,17 @@ test.each([
   ['SO_{4}^{2-}', 'S²⁻', 'S^{2-}'],
   ['含Cr^{6+}的水', '含Cr³⁺、Ag⁺的水', '含Cr^{3+}、Ag^{+}的水'],
   ['COD_{Cr}', 'CODMn', 'COD_{Mn}'],
+  [
+    '11项均符合要求。其中SO_{4}^{2-}为48.6 mg/L，铅为2.5×10^{-3} mg/L，远低于限值。',
+    '不符合要求。11项中，铅为2.5×10⁻² mg/L，超过限值0.01 mg/L，不合格；其余10项均合格，其中SO₄²⁻为48.6 mg/L，远低于限值。',
+    '不符合要求。11项中，铅为2.5×10^{-2} mg/L，超过限值0.01 mg/L，不合格；其余10项均合格，其中SO₄^{2-}为48.6 mg/L，远低于限值。',
+  ],
   ['V_{1}−V_{0}', 'V0−V1', 'V_{0}−V_{1}'],
 ])('an index keeps its place above or below the line: %s, then %s', (old, now, wanted) => {
   const source = `<w:p>${indexed(old)}</w:p>`
-  expect(indicesIn(withWords(source, wordsIn(source).trim(), now)!)).toBe(wanted)
+  const changed = withWords(source, wordsIn(source).trim(), now)!
+  expect(indicesIn(changed)).toBe(wanted)
+  expect(changed.split(/<w:t[ >]/)).toHaveLength(changed.split('</w:t>').length)
 })
 
 test('a formula that is quoted becomes text, and one that a model writes in its own way stays', () => {

@@ -193,6 +193,7 @@ function wordsXml(text: string, { look = '', text: old }: Segment): string {
   for (const [part] of text.matchAll(SCRIPTS)) {
     const isIndex = placeOf(part) === raised
     if (isIndex !== isInIndex) xml += `${xml ? '' : textXml('')}</w:t></w:r><w:r>${isIndex ? look : inLine}</w:rPr>`
+    else if (xml) xml += '</w:t>'
     xml += isIndex ? plain(part) : textXml(part)
     isInIndex = isIndex
   }
