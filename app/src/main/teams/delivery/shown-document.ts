@@ -17,7 +17,9 @@ export async function shownDocument(path: string, earlier = ''): Promise<string>
   return truncate(earlier ? changedPlaces(await textOf(earlier), text) : beginnings(text), LONG)
 }
 
-const textOf = async (path: string): Promise<string> => headedText({ path, text: await readArtifactText(path) })
+/** With headers and footers: a contract's number may be what was to change. */
+const textOf = async (path: string): Promise<string> =>
+  headedText({ path, text: await readArtifactText(path, { withEdges: true }) })
 
 const isHeading = (line: string): boolean => /^#+ /.test(line)
 

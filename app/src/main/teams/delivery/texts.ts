@@ -4,16 +4,16 @@ import { statOf } from '../../../system/lenient-files'
 import { readDocumentText, readWordHeadings } from '../../documents/document-text'
 import { isRealDocx, isZipPackage } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { readDocText, readDocxText } from '../../documents/word-text'
+import { readDocText } from '../../documents/word-text'
 
 const PLAIN = ['.md', '.markdown', '.txt', '.json', '.csv']
 
 /** Empty when the file is missing or broken, and for other kinds of file unless they are to be taken for text. */
-export async function readArtifactText(path: string, { anyEnding = false } = {}): Promise<string> {
+export async function readArtifactText(path: string, { anyEnding = false, withEdges = false } = {}): Promise<string> {
   const ending = extname(path).toLowerCase()
   try {
     if ((await isRealDocx(path)) === false) return await readPretendedDocx(path)
-    if (await isWordPackage(path)) return await readDocxText(path)
+    if (await isWordPackage(path)) return await readDocumentText(withEdges ? 'docx' : 'docx-body', path)
     if (ending === '.doc') return await readDocText(path)
     return anyEnding || PLAIN.includes(ending) ? await readDocumentText('text', path) : ''
   } catch {
