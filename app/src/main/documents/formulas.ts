@@ -8,7 +8,7 @@ import { lowered, raised } from './office-file/scripts'
 
 /** Code between backticks is passed over. In doubt a sign stays: prices have dollars too, and clauses brackets. */
 const INLINE =
-  /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|(?<![\w$\\])(\$\$?)(?![\s{$])((?:\\.|[^\\$])+?)(?<!\s)\2(?![\w{$])|(?<![\w:\\]|^\s*)\\\((.+?)\\\)/g
+  /(?<!`)(`+)(?!`).{0,999}?(?<!`)\1(?!`)|(?<![\w$\\])(\$\$?)(?![\s{$])((?:\\.|[^\\$]){1,999}?)(?<!\s)\2(?![\w{$])|(?<![\w:\\]|^\s{0,9})\\\((.{1,999}?)\\\)/g
 const IS_TEXT = /\p{Script=Han}|[，。；：]| [a-z]{2,} |^\d.*[,;)] /iu
 const CALCULATES = /[\\^_=+]|^\s*\p{L}\s*$/u
 /** Of a formula in lines of its own. */
@@ -41,7 +41,7 @@ export function withPlainFormulas(markdown: string): string {
 
 /** "4th" needs no sign, "x^(a+b)" does. */
 const power = (index: string): string =>
-  /^\p{L}{2,}$/u.test(index) ? index : /^\([^()]*\p{L}[^()]*\)$/u.test(index) ? `^${index}` : raised(index)
+  /^\p{L}{2,}$/u.test(index) ? index : /^\([^()]*\)$/.test(index) && /\p{L}/u.test(index) ? `^${index}` : raised(index)
 
 /** As many lines as before. */
 function withTypedFormulas(lines: readonly string[], code: ReadonlySet<number>): readonly string[] {

@@ -43,7 +43,7 @@ export interface TableBlock {
 export type Block = TextBlock | TableBlock
 
 const PICTURE = /^!\[([^\]]*)\]\((.+)\)(?:\{([^{}]*)\})?$/
-const WIDTH = /\bwidth\s*[=:]\s*["']?\s*([\d.]+\s*[a-z%]*)/i
+const WIDTH = /\bwidth\s{0,9}[=:]\s{0,9}["']?([\d.]+\s{0,9}[a-z%]*)/i
 
 /** Of what stands in braces behind a picture. */
 export const widthIn = (look: string): string | undefined => WIDTH.exec(look)?.[1]

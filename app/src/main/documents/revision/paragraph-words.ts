@@ -203,14 +203,14 @@ function wordsXml(text: string, { look = '', text: old }: Segment): string {
 const runOf = (text: string): string => (text ? `<w:r>${textXml(text)}</w:t></w:r>` : '')
 /** What stands around a formula in a line of its own. */
 const WITHOUT_FORMULA =
-  /<m:oMathPara\b[^<>]*>(?:<m:oMathParaPr>(?:(?!<\/m:oMathParaPr>).)*<\/m:oMathParaPr>)?((?:<w:r>(?:(?!<\/w:r>).)*<\/w:r>)?)<\/m:oMathPara>/gs
+  /<m:oMathPara\b[^<>]*>(?:<m:oMathParaPr>(?:(?!<\/m:oMathParaPr>).){0,999}<\/m:oMathParaPr>)?((?:<w:r>(?:(?!<\/w:r>).){0,999}<\/w:r>)?)<\/m:oMathPara>/gs
 
 /** The runs that the marks of a field stood in. */
 const withoutField = (source: string, { start, end }: Field['marks'][number]): string =>
   source
     .slice(start, end)
     .replace(
-      /<w:(?:fldChar|instrText|t)\b[^<>]*\/>|<w:(fldChar|instrText|t)\b.*?<\/w:\1>|<\/?w:fldSimple\b[^<>]*>/gs,
+      /<w:(?:fldChar|instrText|t)\b[^<>]*\/>|<w:(fldChar|instrText|t)\b.{0,999}?<\/w:\1>|<\/?w:fldSimple\b[^<>]*>/gs,
       '',
     )
 

@@ -8,6 +8,14 @@ import { passagesIn } from './passage-forms'
 const COMMENT = /^【批注】「.*?」：(.*)$/gm
 const bare = (text: string): string => text.replace(/\s/g, '')
 
+const END = '</w:comment>'
+const commentsIn = (xml: string): string[] =>
+  xml
+    .split(END)
+    .slice(0, -1)
+    .map(before => before.slice(before.lastIndexOf('<w:comment ')) + END)
+const idOf = (mark: string): string => /\bw:id="([^"]*)"/.exec(mark)?.[1] ?? ''
+
 type Outcome = Omit<Changed, 'content'>
 
 export async function withoutComments(file: NewPackage, version: string, outcome: Outcome): Promise<Outcome> {
@@ -18,17 +26,15 @@ export async function withoutComments(file: NewPackage, version: string, outcome
   for (const part of await file.texts('comments')) {
     for (const { old } of quoted) {
       for (const [, said = ''] of old.matchAll(COMMENT)) {
-        const found = [...part.content.matchAll(/<w:comment\b[^<>]*\bw:id="([^"]*)".*?<\/w:comment>/gs)].find(
-          ([comment]) => bare(wordsIn(comment)) === bare(said),
-        )
+        const found = commentsIn(part.content).find(comment => bare(wordsIn(comment)) === bare(said))
         if (!found) continue
-        part.content = part.content.replace(found[0], '')
-        gone.add(found[1]!)
+        part.content = part.content.replace(found, '')
+        gone.add(idOf(found))
         done.add(old)
       }
     }
   }
-  const isGone = (mark: string) => gone.has(/\bw:id="([^"]*)"/.exec(mark)![1]!)
+  const isGone = (mark: string) => gone.has(idOf(mark))
   await changeBody(file, own =>
     own
       .replace(/<w:commentRange(?:Start|End)\b[^<>]*\/>/g, mark => (isGone(mark) ? '' : mark))

@@ -75,7 +75,11 @@ function isWithinWord(text: string, at: number): boolean {
   return JOINED.some(([end, start]) => end.test(before) && start.test(behind))
 }
 
-export function placesOf(text: string, quoted: string): number[] {
+/** Blanks that don't break are read as others. */
+const plainBlanks = (text: string): string => text.replace(/[\u00a0\u202f]/g, ' ')
+
+export function placesOf(written: string, said: string): number[] {
+  const [text, quoted] = [plainBlanks(written), plainBlanks(said)]
   const places: number[] = []
   for (let at = quoted ? text.indexOf(quoted) : -1; at >= 0; ) {
     const isOther = isWithinWord(text, at) || isWithinWord(text, at + quoted.length)

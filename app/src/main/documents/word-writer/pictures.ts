@@ -73,8 +73,8 @@ const LENGTHS: Record<string, number> = {
 
 /** 0 for what isn't a width. */
 export function lengthOf(said = ''): number {
-  const [, number, unit = ''] = /^([\d.]+)\s*(\D*)$/.exec(said) ?? []
-  return (Number(number) || 0) * (LENGTHS[unit.toLowerCase()] ?? 0)
+  const [, number, unit = ''] = /^(\d{1,9}(?:\.\d{1,9})?)(\D*)$/.exec(said) ?? []
+  return (Number(number) || 0) * (LENGTHS[unit.trim().toLowerCase()] ?? 0)
 }
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006'

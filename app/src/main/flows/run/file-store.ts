@@ -136,7 +136,7 @@ function placeOf(run: RunState, template: string): { path: string; asked: string
   const given = withOwnSeparators(texts.join(''))
   // Of a customer without a company, say. Nobody finds a file that is called ".docx".
   const isNameless = /(?:^|[\\/])\s*\.\w+$/.test(given) && !/(?:^|[\\/])\.\w+$/.test(template)
-  const filled = isNameless ? given.replace(/\s*(?=\.\w+$)/, NAMELESS) : given
+  const filled = isNameless ? given.replace(/\s{0,9}(?=\.\w+$)/, NAMELESS) : given
   if (isNameless) note(run, `「${basename(template)}」的名称没有值，已存成「${basename(filled)}」`)
   if (!filled.trim()) throw new Error('文件路径是空的（可能是变量没取到值）')
   const path = resolve(run.folder, filled)
