@@ -54,7 +54,9 @@ export class Form {
     for (const own of [...rows.filter(isBehind), ...rows.filter(own => !isBehind(own))]) {
       const { starts } = this._lines[own]!
       const isWhole = said.cells?.length === this._cellsOf(own).length
-      const isRow = isWhole || (starts !== undefined && said.cells?.length === starts.length)
+      const isRow =
+        said.cells !== undefined &&
+        (isWhole || said.cells.length === starts?.length || endOf(said.cells) === endOf(this._cellsOf(own)))
       // Where a label is another one now, no cell is filled.
       if (isRow && this._cellsOf(own).some(cell => !isRoom(cell) && !said.cells!.some(each => isSame(each, cell))))
         continue
@@ -178,6 +180,8 @@ export class Form {
   }
 }
 
+const endOf = (cells: readonly string[] = []): number => cells.findLastIndex(cell => cell.trim())
+
 const isSame = (said: string, cell: string): boolean => {
   const [label] = entryIn(cell)
   return lettersOf(said).startsWith(lettersOf(label))
@@ -190,11 +194,10 @@ const isSame = (said: string, cell: string): boolean => {
 const isReworded = (quoted: readonly Line[], now: readonly Line[]): boolean =>
   quoted.some(({ cells = [] }, at) => {
     const written = now[at]?.cells ?? []
-    const lengthOf = (row: readonly string[]) => row.findLastIndex(cell => cell.trim())
     const isOther = (cell: string, said: string) => !said.includes(cell.trim()) && withValue(cell, said) === undefined
     const isGone = (cell: string, place: number) =>
       !isRoom(cell) && !isRoom(cells[place + 1] ?? '-') && !written.some(said => said.includes(cell.trim()))
-    return cells.length === written.length || lengthOf(cells) === lengthOf(written)
+    return cells.length === written.length || endOf(cells) === endOf(written)
       ? cells.some((cell, place) => isOther(cell, written[place] ?? ''))
       : written.length > 1 && cells.length > 1 && cells.some(isGone)
   })
@@ -256,21 +259,23 @@ function partsOf(
 export function withRowsFilled(version: readonly NewLine[], lines: readonly Line[]): readonly NewLine[] {
   const labelOf = (text: string) => /^[^：:]*[：:]/.exec(text)?.[0] ?? text
   const paragraphs = new Set(lines.flatMap(({ text, cells }) => (cells ? [] : [text, labelOf(text)])))
-  // A text may have the same label outside its table.
-  const isElsewhere = ({ text, cells }: Line) => !cells && (paragraphs.has(text) || paragraphs.has(labelOf(text)))
-  const fill = (form: Form) => version.map(line => (isElsewhere(line) ? undefined : form.fill(line)))
+  const rows = new Set(lines.flatMap(({ text, cells }) => (cells ? lettersOf(text) : [])))
+  // A text may have the same label outside its table. A row that comes back as it was fills nothing.
+  const isKnown = ({ text, cells }: Line) =>
+    cells ? rows.has(lettersOf(text)) : paragraphs.has(text) || paragraphs.has(labelOf(text))
+  const fill = (form: Form) => version.map(line => (isKnown(line) ? undefined : form.fill(line)))
   const anew = new Form(lines, true)
   const places = fill(anew)
   const isOnlyForm = places.every(own => own !== undefined)
   const form = isOnlyForm ? anew : new Form(lines)
   const found = isOnlyForm ? places : fill(form)
   // Each row once, in the order in which they stand there.
-  const rows = form.rows()
-  if (rows.length === 0) return version
+  const filled = form.rows()
+  if (filled.length === 0) return version
   return version.flatMap((line, at): NewLine | NewLine[] => {
     if (found[at] === undefined) return line
     const isLast = !found.slice(at + 1).some(own => own !== undefined)
-    return rows.splice(0, isLast ? rows.length : 1)
+    return filled.splice(0, isLast ? filled.length : 1)
   })
 }
 
