@@ -34,7 +34,7 @@ export function paragraphFrom(source: string, text: string): string {
 }
 
 /** Behind the number of an item. */
-const LABEL = /^(\W{0,20}\d{0,9}[.、)）]?\s{0,9})([^：:\d\s][^：:]{0,19}[：:])/
+const LABEL = /^(\W{0,9}\d{0,3}[.、)）]?\s{0,9})([^：:\d\s][^：:]{0,19}[：:])/
 
 const isBold = (look: string): boolean => /<w:b\/>/.test(look)
 

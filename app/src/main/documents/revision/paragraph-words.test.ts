@@ -75,3 +75,15 @@ test('a formula that is quoted becomes text, and one that a model writes in its 
   expect(withWords(line, 'x=2', 'x = 2', true)).toBe(line)
   expect(withWords(line, 'x=2', 'x=2y')).toBeUndefined()
 })
+
+test.each([
+  ['甲方于四十五日内付款。', '甲方于', '四十五日', '内付款。'],
+  ['甲方在收货后三十日内付款。', '甲方在收货后', '三十日', '内付款。'],
+  ['甲方在六十个工作日内付款。', '甲方在', '六十个工作日', '内付款。'],
+])('new words at the edge of bold ones are bold as a whole, or not at all: %s', (now, ...parts) => {
+  const bold = (text: string) => run(text).replace('<w:r>', '<w:r><w:rPr><w:b/></w:rPr>')
+  const paragraph = (before: string, term: string, behind: string) =>
+    `<w:p>${run(before)}${bold(term)}${run(behind)}</w:p>`
+  const source = paragraph('甲方在', '三十日', '内付款。')
+  expect(withWords(source, wordsIn(source).trim(), now)).toBe(paragraph(...(parts as [string, string, string])))
+})

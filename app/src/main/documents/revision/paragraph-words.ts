@@ -9,7 +9,7 @@ import { equationText } from '../word-file/equations'
 import { isOn } from '../word-file/styles'
 import { SIGNS, signOf, tickOf } from '../word-file/symbols'
 import { TAG } from './word-elements'
-import { carriedOver, type Difference, differencesIn, withDifferences } from './wording'
+import { carriedOver, type Difference, differencesIn, tokensIn, withDifferences } from './wording'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */
 interface Segment {
@@ -203,16 +203,15 @@ function wordsXml(text: string, { look = '', text: old }: Segment): string {
 const runOf = (text: string): string => (text ? `<w:r>${textXml(text)}</w:t></w:r>` : '')
 /** What stands around a formula in a line of its own. */
 const WITHOUT_FORMULA =
-  /<m:oMathPara\b[^<>]*>(?:<m:oMathParaPr>(?:(?!<\/m:oMathParaPr>).){0,999}<\/m:oMathParaPr>)?((?:<w:r>(?:(?!<\/w:r>).){0,999}<\/w:r>)?)<\/m:oMathPara>/gs
+  // Backtracks, but each element is closed.
+  /<m:oMathPara\b[^<>]*>(?:<m:oMathParaPr>(?:(?!<\/m:oMathParaPr>).)*<\/m:oMathParaPr>)?((?:<w:r>(?:(?!<\/w:r>).)*<\/w:r>)?)<\/m:oMathPara>/gs
 
 /** The runs that the marks of a field stood in. */
 const withoutField = (source: string, { start, end }: Field['marks'][number]): string =>
-  source
-    .slice(start, end)
-    .replace(
-      /<w:(?:fldChar|instrText|t)\b[^<>]*\/>|<w:(fldChar|instrText|t)\b.{0,999}?<\/w:\1>|<\/?w:fldSimple\b[^<>]*>/gs,
-      '',
-    )
+  source.slice(start, end).replace(OF_FIELD, '')
+const OF_FIELD =
+  // Backtracks, but each element is closed.
+  /<w:(?:fldChar|instrText|t)\b[^<>]*\/>|<w:(fldChar|instrText|t)\b.*?<\/w:\1>|<\/?w:fldSimple\b[^<>]*>/gs
 
 /** A box that Word lets people tick knows by itself whether it is, and with which sign. */
 const withBoxesAsShown = (source: string): string =>
@@ -277,9 +276,30 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
       last = [last ?? into, ...said.keys()].find(fits) ?? last ?? into
       said.set(last, said.get(last)! + part)
     }
+    if (!isIndexed && touched.length > 1 && touched[0] === into) {
+      const lost = touched.map(index =>
+        old.slice(Math.max(start, starts[index]!), Math.min(end, starts[index]! + segments[index]!.text.length)),
+      )
+      for (const [at, words] of shared(text, lost, gone).entries()) said.set(touched[at]!, words)
+    }
     for (const [index, words] of said) write(index, words)
   }
   return texts
+}
+
+/** New words in place of some that looked otherwise in parts, such as a figure in bold: each part gets as many as it has lost. */
+function shared(text: string, lost: readonly string[], gone: string): string[] {
+  const tokens = tokensIn(text)
+  if (tokens.length < tokensIn(gone).length) return [text]
+  let end = text.length
+  const parts = lost.toReversed().map((words, at) => {
+    const count = tokensIn(words).length
+    const from = at === lost.length - 1 ? 0 : count === 0 ? end : tokens.splice(-count)[0]!.start
+    const part = text.slice(from, end)
+    end = from
+    return part
+  })
+  return parts.reverse()
 }
 
 function withoutEqualLetters(old: string, { start, end, text }: Difference): Difference {

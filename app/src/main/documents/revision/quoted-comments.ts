@@ -4,17 +4,12 @@ import type { NewPackage } from '../word-joining/new-package'
 import type { Changed } from './body'
 import { wordsIn } from './paragraph-words'
 import { passagesIn } from './passage-forms'
+import { elementsIn } from './word-elements'
 
 const COMMENT = /^【批注】「.*?」：(.*)$/gm
 const bare = (text: string): string => text.replace(/\s/g, '')
 
-const END = '</w:comment>'
-const commentsIn = (xml: string): string[] =>
-  xml
-    .split(END)
-    .slice(0, -1)
-    .map(before => before.slice(before.lastIndexOf('<w:comment ')) + END)
-const idOf = (mark: string): string => /\bw:id="([^"]*)"/.exec(mark)?.[1] ?? ''
+const idOf = (element: string): string => /\bw:id="([^"]*)"/.exec(element)?.[1] ?? ''
 
 type Outcome = Omit<Changed, 'content'>
 
@@ -26,10 +21,10 @@ export async function withoutComments(file: NewPackage, version: string, outcome
   for (const part of await file.texts('comments')) {
     for (const { old } of quoted) {
       for (const [, said = ''] of old.matchAll(COMMENT)) {
-        const found = commentsIn(part.content).find(comment => bare(wordsIn(comment)) === bare(said))
+        const found = elementsIn(part.content).find(({ source }) => bare(wordsIn(source)) === bare(said))
         if (!found) continue
-        part.content = part.content.replace(found, '')
-        gone.add(idOf(found))
+        part.content = part.content.replace(found.source, '')
+        gone.add(idOf(found.source))
         done.add(old)
       }
     }

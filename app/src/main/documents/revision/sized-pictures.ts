@@ -7,7 +7,7 @@ import { lengthOf } from '../word-writer'
 import type { Body } from './body'
 import { scaled } from './fitted-pictures'
 
-const SCALE = /\bscale\s{0,9}[=:]\s{0,9}["']?([\d.]+)\s{0,9}%/i
+const SCALE = /\bscale\s{0,9}[=:][\s"']{0,9}([\d.]{1,9})\s{0,9}%/i
 const SIZED = /(〔[^〔〕\n]+〕)[ \t]*\{([^{}\n]*)\}/g
 
 interface Sized {

@@ -72,7 +72,7 @@ export function withDifferences(text: string, changes: readonly Difference[]): s
     .reduce((changed, { start, end, text: now }) => changed.slice(0, start) + now + changed.slice(end), text)
 }
 
-const tokensIn = (text: string, isMeant = false): Token[] =>
+export const tokensIn = (text: string, isMeant = false): Token[] =>
   Array.from(text.matchAll(TOKEN), ({ 0: token, index }) => ({
     text: token,
     key: QUOTES[token] ?? (isMeant ? token : token.normalize('NFKC')),
