@@ -226,13 +226,6 @@ export class Compared {
     return share(own => this.counts(own)) >= COVERED || share(own => this.lines[own]!.level > 0) > COVERED
   }
 
-  /** Whether a line of the version stands for the text from one of its lines to another. */
-  isLeftOut(from: number, to: number): boolean {
-    const before = this.lines.findLastIndex((_, own) => own < from && this.placeOf.has(own))
-    const behind = this.lines.findIndex((_, own) => own >= to && this.placeOf.has(own))
-    return this.hasPlaceholder(this.placeOf.get(before) ?? -1, this.placeOf.get(behind) ?? this.new.length)
-  }
-
   /** Between two places in the version. */
   hasPlaceholder(from: number, to: number): boolean {
     return placesBetween(from, to).some(at => this.placeholders.has(at))
