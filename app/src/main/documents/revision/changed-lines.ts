@@ -159,6 +159,10 @@ export class ChangedLines {
         const cell = cells[column]!
         return differencesIn(cell, wanted[place] ?? '', quoted[place] === cell).map(each => shifted(each, from))
       })
+    // With more or fewer texts in it, only the new row says which one stands in which cell.
+    const filledIn = (texts: readonly string[]) => texts.filter(text => text.trim()).length
+    const isOther = wanted.length > cells.length || filledIn(wanted) !== filledIn(quoted)
+    if (columns?.length === cells.length && isOther) return [{ start: 0, end: line.text.length, text: now }]
     // Word may have put the number there that was quoted.
     const bare = (words: string) => (line.number ? withoutShown(words.trim(), line) : withoutNumber(words))
     if (at === undefined) return changesFrom(line.text, old, now) ?? changesFrom(line.text, bare(old), bare(now))

@@ -205,6 +205,29 @@ test.each([
   expect([content, unplaced]).toEqual([wanted, []])
 })
 
+test('a table that comes in another order and with one more column is the one that its author wrote', () => {
+  const head = 'We hear from you\tCharge\tOf £1,000'
+  const [first, second, last] = [
+    'over 70 days before departure\tthe deposit\t£200',
+    '70 to 8 days before\t30%\t£300',
+    '7 days before or later\t100%\t£1,000',
+  ]
+  const now = [
+    `${head}\tOf £2,000`,
+    `${last}\t£2,000`,
+    `${second}\t£600`,
+    'over 70 days before\tthe deposit\t£200\t£200',
+  ].join('\n')
+  const table = [head, first, second, last].join('\n')
+  const text = `Charges\n\n${table}\n\nThanks.\n`
+  const { content, unplaced } = changedText(
+    text,
+    `【原文】${table}\n【改为】${now}`,
+    'the shortest notice on top, and a column for £2,000',
+  )
+  expect([content, unplaced]).toEqual([text.replace(table, now), []])
+})
+
 test('lines of a letter stand as close as its others, and "(a)" is that item, whatever it says now', () => {
   const text = 'LETTERS\n\n1. Ann, Mill Lane\nThe bus is late.\n\n(a) advice on licences;\n'
   const answer =
