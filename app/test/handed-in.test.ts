@@ -67,3 +67,11 @@ test.each([
   expect(Array.from(answer, letter => text.add(letter)).join('') + text.end()).toBe(shown)
   expect(withoutMarks(answer)).toBe(shown)
 })
+
+test('a passage that holds the closing word itself is shown with it, however its text comes', () => {
+  const answer = '【原文】末尾写明【完】或【待续】。\n【改为】末尾写明【完】和日期。\n【完】\n'
+  const shown = new ShownText(true)
+  const grown = Array.from(answer, sign => shown.add(sign)).join('') + shown.end()
+  for (const text of [grown, withoutMarks(answer, true)])
+    expect(text.trim()).toBe('末尾写明【完】或【待续】。 → 末尾写明【完】和日期。')
+})

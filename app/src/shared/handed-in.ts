@@ -63,6 +63,9 @@ export function handedIn(answered: string, sign: string): HandedIn[] {
 
 /** Stand for marks until it is known what is around them. */
 const [MARK, ARROW, PLUS] = ['\ue000', '\ue001', '\ue002']
+/** What goes on behind it in its line holds that word itself. Until that is known, it is held back. */
+const CLOSING = /(?<=(?:^|\n)[ \t*`]{0,9})【完】|【完】(?=[\s*`]{0,9}[\n【])/g
+const MAYBE_CLOSING = /【完】[\s*`]*$/
 const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:][^【】[\]［］\n]*)?[】\]］]/g
 /** A passage as it stands in a document, and as it shall read or what comes behind it. It may hold such brackets itself. */
 const PAIR = /【原文】((?:(?!【原文】)[\s\S])*?)【(改为|此后新增)】/g
@@ -100,8 +103,9 @@ export class ShownText {
 
   /** What was held back and was no mark. */
   end(): string {
-    const last = this._held.lastIndexOf('【')
-    const rest = last >= 0 && BEGUN.test(this._held.slice(last)) ? this._held.slice(0, last) : this._held
+    const held = this.hasPairs ? this._held.replace(MAYBE_CLOSING, '') : this._held
+    const last = held.lastIndexOf('【')
+    const rest = last >= 0 && BEGUN.test(held.slice(last)) ? held.slice(0, last) : held
     this._held = ''
     return rest.replace(/(?<!\s)\s*[\ue000-\ue002][\s*`]*/g, '')
   }
@@ -123,7 +127,7 @@ export class ShownText {
         MARK + passage.replace(/^[\s*：:]+/, '') + (label === '改为' ? ARROW : PLUS),
     )
     this.hasPairs ||= paired !== text
-    return this.hasPairs ? paired.replaceAll('【完】', MARK).replaceAll('【此后新增】', PLUS) : paired
+    return this.hasPairs ? paired.replace(CLOSING, MARK).replaceAll('【此后新增】', PLUS) : paired
   }
 }
 
@@ -137,7 +141,7 @@ function beginOfMark(text: string, isMarked: boolean): number {
   const isOpen = isMarked && passage >= 0 && text.length - passage < LONGEST_PASSAGE
   const last = Math.max(...['【', '[', '［'].map(bracket => text.lastIndexOf(bracket)))
   const tail = last < 0 ? '' : text.slice(last)
-  const isBegun = BEGUN.test(tail) && !/[】\]］\n]/.test(tail)
+  const isBegun = (BEGUN.test(tail) && !/[】\]］\n]/.test(tail)) || (isMarked && MAYBE_CLOSING.test(tail))
   const [mark] = [text.search(/[\ue000-\ue002]/)].filter(at => at >= 0)
   let at = Math.min(isOpen ? passage : text.length, isBegun ? last : text.length, mark ?? text.length)
   while (/[\s*`#>]/.test(text[at - 1] ?? '')) at--

@@ -3,7 +3,7 @@ import { ALIKE } from './alignment'
 import type { Plan } from './body'
 import type { Compared } from './compared'
 import { isSameKind, type Line, likeness, NOTE_AT_START, saysTheSame } from './lines'
-import { endOfText, isNext, linesOf, placesBetween } from './sections'
+import { endOfText, isNext, linesOf } from './sections'
 import type { Wish } from './wish'
 
 export function addNewLines(both: Compared, wish: Wish, plan: Plan): void {
@@ -44,8 +44,6 @@ function placeFor(both: Compared, wish: Wish, lines: readonly number[]): number 
   const before = both.placeholders.has(first - 1) ? -1 : both.ownBefore(first)
   if (before < 0 && behind === both.old.length) return placeAlone(both, wish, first)
   if (!both.isAnchored && !wish.isMore) return undefined
-  // What a box or a drawing says can't be changed, and its new words don't belong beside it.
-  if (!wish.isMore && isInBox(both, before, behind)) return undefined
   if (before < 0) return behind - 1
   // What stands before them may stand elsewhere, too.
   if (quoted === undefined && both.unsure.has(first - 1)) return undefined
@@ -58,11 +56,6 @@ function placeFor(both: Compared, wish: Wish, lines: readonly number[]): number 
   const hasOthers = section && behind > before + 1 && behind >= section.end && !both.placeOf.has(before + 1)
   return hasOthers ? section.end - 1 : before
 }
-
-/** Between two lines of the text, whether a line is missing that nobody can change, beside others of its kind. */
-const isInBox = ({ lines, placeOf }: Compared, before: number, behind: number): boolean =>
-  (lines[before]?.isFixed || lines[behind]?.isFixed) === true &&
-  placesBetween(before, behind).some(own => lines[own]!.isFixed && !placeOf.has(own))
 
 /** Behind or before the one line that the wish quotes. */
 function quotedPlace(both: Compared, wish: Wish, first: number): number | undefined {
@@ -94,8 +87,6 @@ function placeAlone(both: Compared, wish: Wish, first: number): number | undefin
   if (!wish.isMore) return both.isAnchored ? endOfText(lines) : undefined
   const section = named.findLast(({ head }) => lines[head]!.level > 0) ?? (named.length === 1 ? named[0] : undefined)
   if (section) return (wish.isBefore ? section.head : section.end) - 1
-  const lastRow = wish.isBelowTable ? lines.findLastIndex(({ cells }) => cells !== undefined) : -1
-  if (lastRow >= 0) return lastRow
   // A place is named that nobody finds.
   if (named.length > 0 || wish.isElsewhere) return undefined
   const like = both.old.findLastIndex((line, own) => {

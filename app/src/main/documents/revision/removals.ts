@@ -36,7 +36,7 @@ export function missingLines(both: Compared, wish: Wish): number[] {
     if (!isEnd) return left
     // New text alone below a heading comes to what stands there, or takes its place.
     if (come.length > 0) return left.filter(own => both.sections.some(({ head, end }) => head === from && own < end))
-    return isUnchanged ? left.filter(own => isSpokenOf(both, own)) : restOfTable(both, left)
+    return isUnchanged ? left.filter(own => isSpokenOf(both, own)) : []
   })
 }
 
@@ -44,13 +44,6 @@ export function missingLines(both: Compared, wish: Wish): number[] {
 const isSpokenOf = (both: Compared, own: number): boolean =>
   both.isCovered(0, both.old.length - 1) ||
   both.sections.some(({ head, end }) => both.placeOf.has(head) && own > head && own < end)
-
-/** Of a table that the version has from its head on, the last rows are missing like any others. */
-function restOfTable(both: Compared, gone: readonly number[]): number[] {
-  const table = both.tableOf(gone[0]!)
-  if (!table || !both.placeOf.has(table.head) || !both.isCovered(table.head, table.end - 1)) return []
-  return gone.filter(own => own < table.end)
-}
 
 type Gap = [from: number, to: number]
 
