@@ -15,6 +15,7 @@ import {
   type ScriptCall,
   type StepFiles,
   scriptMeant,
+  scriptNames,
   type ToolArguments,
   type ToolContext,
 } from './built-in'
@@ -43,7 +44,7 @@ interface Offer {
 export function stepFunctions(context: ToolContext, place: Workplace, offer: Offer): StepFunctions {
   const { files, beforeFiles, scriptPolicy, others } = offer
   const { document } = place
-  const described = [saveFile(context, place), watching(document, runScript(context, place))]
+  const described = [saveFile(context, place), watching(document, runScript(context, place), scriptNames)]
   const fileFunctions = beforeFiles ? setAside(described, beforeFiles) : described
   const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
   const watched = others.map(fn => watching(document, fn))
@@ -55,9 +56,16 @@ export function stepFunctions(context: ToolContext, place: Workplace, offer: Off
 
 const byName = (functions: StepFunction[]) => new Map(functions.map(fn => [fn.definition.function.name, fn]))
 
-/** Has a call that may write the step's document look at it first. */
-const watching = (document: WatchedDocument | undefined, fn: StepFunction): StepFunction =>
-  document && fn.writesFiles ? { ...fn, run: (...call) => document.during(() => fn.run(...call)) } : fn
+/** Has a call that may write the step's document look at it first. One that doesn't speak of it writes another file. */
+const watching = (
+  document: WatchedDocument | undefined,
+  fn: StepFunction,
+  speaksOf: (args: ToolArguments, file: string) => boolean = () => true,
+): StepFunction => {
+  if (!document || !fn.writesFiles) return fn
+  const kindOf = (args: ToolArguments) => (speaksOf(args, document.path) ? 'changes' : 'other-file')
+  return { ...fn, run: (args, ...others) => document.during(() => fn.run(args, ...others), kindOf(args)) }
+}
 
 function saveFile(context: ToolContext, { workDir, document }: Workplace): StepFunction {
   const plan = join(workDir, 'plan.json')
@@ -96,7 +104,7 @@ function saveFile(context: ToolContext, { workDir, document }: Workplace): StepF
       const save = async () => ({ ...(await execSaveFile(context, args, workDir, workDir, files)) })
       const isDocument =
         document && basename(withOwnSeparators(textArgument(args, PATH_NAMES))) === basename(document.path)
-      return isDocument ? document.during(save, true) : save()
+      return isDocument ? document.during(save, 'replaces') : save()
     },
   }
 }

@@ -8,7 +8,7 @@
  */
 export { createToolContext, type ToolArguments, type ToolContext } from './context'
 export { fuzzyExistingPath } from './path-repair'
-export { execRunScript, type ScriptCall, scriptMeant } from './run-script'
+export { execRunScript, type ScriptCall, scriptMeant, scriptNames } from './run-script'
 export { salvageToolArgs } from './salvage-arguments'
 export { execSaveFile, type StepFiles } from './save-file'
 export type { ScriptRunResult } from './script-run'

@@ -59,6 +59,10 @@ export function scriptMeant(args: ToolArguments): string {
   return isLocalAbsolute(script) && !existsSync(script) ? fuzzyExistingPath(resolve(script)) : script
 }
 
+/** Whether a call speaks of a file. */
+export const scriptNames = (args: ToolArguments, file: string): boolean =>
+  [scriptText(scriptMeant(args)), ...textList(args.args)].some(text => text.includes(basename(file)))
+
 export const execRunScript = (context: ToolContext, call: ScriptCall): Promise<ScriptRunResult> =>
   orRefusal(runScript(context, call, false))
 

@@ -44,11 +44,15 @@ export class WatchedDocument {
 
   /**
    * Carries out a call that may write the document, or answers why it wasn't. One that `replaces` the whole text can't
-   * have read what it replaces.
+   * have read what it replaces, and one for another file has no need to know the document.
    */
-  async during<Result>(call: () => Promise<Result>, replaces = false): Promise<Result | Refused> {
+  async during<Result>(
+    call: () => Promise<Result>,
+    kind: 'changes' | 'replaces' | 'other-file' = 'changes',
+  ): Promise<Result | Refused> {
     const before = await fileFingerprint(this.path, this._seen)
-    if (before.hash !== (replaces ? this._seen.hash : this._told)) {
+    const known = kind === 'replaces' ? this._seen.hash : this._told
+    if (kind !== 'other-file' && before.hash !== known) {
       this._told = before.hash
       return refused(`本次调用没有执行。${changedByOthersText(this.path)}`)
     }

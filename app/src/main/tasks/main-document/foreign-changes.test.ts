@@ -30,7 +30,8 @@ async function meanwhile(code: string, times: number, colleagueSaves: (path: str
   const folder = scratchDir()
   const path = writeDocx(join(folder, '合同.docx'), OWN)
   const script = join(folder, isWatched ? 'edit.py' : 'edit.js')
-  const program = `import docx, os, time\npath = ${JSON.stringify(path)}\n${code}`
+  const named = code.includes('path') ? `path = ${JSON.stringify(path)}\n` : ''
+  const program = `import docx, os, time\n${named}${code}`
   writeFileSync(script, isWatched ? program : unwatched(program))
   const { through, server } = await documentTasks(
     { 审核: () => '' },
@@ -100,6 +101,15 @@ test('nor is what is saved while a script works on an older text', async () => {
   })
   expect([step.told, step.document]).toEqual([[true], THEIRS])
 })
+
+test.each([true, false])(
+  'a letter for which the document was only read is written at once (watched: %s)',
+  async isWatched => {
+    const step = await meanwhile("docx.Document().save('信函.docx')", 1, saves, isWatched)
+    expect([step.told, step.document]).toEqual([[false], THEIRS])
+    expect(step.result).not.toContain('其他人')
+  },
+)
 
 test('a document that nobody else touches is written as often as the step likes', async () => {
   const step = await meanwhile(EDIT, 3, () => {})
