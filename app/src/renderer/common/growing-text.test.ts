@@ -257,12 +257,12 @@ test('texts that are rather data cost the page little more than others', async (
 const LETTER = [
   '<p align="left">尊敬的家长：</p>\n\n春游定在周五。\n\n# <center>回执</center>\n\n',
   '<div align="right">\n\n**三年级**\n\n2027年3月29日\n</div>\n以 `<p align="right">` 靠右，<b>粗</b>，<p> 与 a < b 照旧\n',
-  '```html\n<p align="right">代码</p>\n```\n<p align="right">周晓琳</p>\n<P style="text-align: center">甲<br>乙</P>\n完',
+  '```html\n<p align="right">代码</p>\n```\n<p align="right">&nbsp;</p>\n<p align="right">周晓琳</p>\n<P style="text-align: center">甲<br>乙</P>\n完',
 ].join('')
 const SHOWN_LETTER = [
   '尊敬的家长：\n\n春游定在周五。\n\n# 回执\n\n',
   '\n**三年级**\n\n2027年3月29日\n以 `<p align="right">` 靠右，<b>粗</b>，<p> 与 a < b 照旧\n',
-  '```html\n<p align="right">代码</p>\n```\n周晓琳\n甲<br>乙\n完',
+  '```html\n<p align="right">代码</p>\n```\n\u00a0\n周晓琳\n甲<br>乙\n完',
 ].join('')
 
 test('lines stand where their tags place them, and no tag is seen or copied, not even for a moment', async () => {

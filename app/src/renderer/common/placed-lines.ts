@@ -29,7 +29,7 @@ export function placedLine(line: string, before: readonly Placing[], isOpen: boo
   const placings = before.filter(({ tag }) => tag !== 'p' || line.trim())
   if (!line.includes('<')) return { text: line, side: placings.at(-1)?.side, placings }
   let side = placings.at(-1)?.side
-  const text = line.replace(TAGS, (whole: string, ticks?: string, slash?: string, name = '', looks = '') => {
+  const untagged = line.replace(TAGS, (whole: string, ticks?: string, slash?: string, name = '', looks = '') => {
     if (ticks) return whole
     const tag = name.toLowerCase()
     if (slash) {
@@ -44,6 +44,8 @@ export function placedLine(line: string, before: readonly Placing[], isOpen: boo
     side = holds
     return ''
   })
+  // Between such tags a blank stands for a line to write on.
+  const text = untagged === line ? line : untagged.replaceAll('&nbsp;', '\u00a0')
   const mayBeCut = isOpen && (placings.length > 0 || /^[\s#*>]*<[^<]*$/.test(text))
   return { text: mayBeCut ? text.replace(BEGUN, '') : text, side, placings }
 }

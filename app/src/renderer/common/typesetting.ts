@@ -65,8 +65,8 @@ export function typeset(text: string, before: Open = []): { markup: Markup; open
     } else {
       const placed = placedLine(line.text, placings, line.end === '')
       placings = placed.placings
-      // Nothing but tags.
-      if (line.text.trim() && !placed.text.trim()) continue
+      // Nothing but tags. A line left free to write on has a blank.
+      if (line.text.trim() && /^[^\S\u00a0]*$/.test(placed.text)) continue
       const special = specialLine({ ...line, text: placed.text })
       const words = special ?? wordsOf(placed.text, line.end === '')
       const isAside = placed.text.trim() && placed.side && placed.side !== 'left'

@@ -25,6 +25,11 @@ test.each([
     '📦 工具返回：（失败） 启动失败：找不到',
   ],
   ['tool/result', { success: true, message: '已保存：/a（1 字节）', path: '/a' }, '📦 工具返回：已保存：/a（1 字节）'],
+  [
+    'tool/result',
+    { success: true, message: `已保存：/${'长'.repeat(199)}（1 字节）`, stdout: '二'.repeat(999) },
+    `📦 工具返回：已保存：/${'长'.repeat(199)}（1 字节）\n${'二'.repeat(199)}`,
+  ],
   ['tool/result', { success: true, message: '成功', stdout: '一\n二' }, '📦 工具返回：成功\n一\n二'],
   ['assistant/chunk', { chunk: { type: 'text-delta', text: '甲'.repeat(999) } }, `✍ ${'甲'.repeat(160)}`],
   ['assistant/chunk', { chunk: { type: 'usage', usage: { total: 3 } } }, '📊 Token {"total":3}'],

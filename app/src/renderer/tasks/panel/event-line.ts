@@ -70,19 +70,18 @@ function toolCall({ name, arguments: args, call }: Data): EventLine {
 
 function toolResult(data: Data): EventLine {
   const { name, failed, output } = readToolResult(data)
-  const answer = output.slice(0, 200)
   const named = said(name && `${name} `)
   return failed
-    ? line('error', '📦 工具返回：', named, '（失败） ', said(answer))
-    : line('result', '📦 工具返回：', named, ...successPieces(answer, data))
+    ? line('error', '📦 工具返回：', named, '（失败） ', said(__i18n.translateRemarks(output), 200))
+    : line('result', '📦 工具返回：', named, ...successPieces(output, data))
 }
 
-/** The platform's own tools begin with a sentence of the page's, which may name a file. */
+/** The platform's own tools begin with a sentence of the page's, which may name a file. Half of it would be no sentence. */
 function successPieces(answer: string, { message, path }: Data): Piece[] {
-  if (!message) return [said(answer)]
+  if (!message) return [said(answer, 200)]
   const [sentence = '', ...rest] = answer.split(/(?=\n)/)
   const words = path ? sentence.split(path) : [sentence]
-  return [...words.flatMap((text, place) => (place > 0 ? [said(path), text] : text)), said(rest.join(''))]
+  return [...words.flatMap((text, place) => (place > 0 ? [said(path), text] : text)), said(rest.join(''), 200)]
 }
 
 function assistantMessage(data: Data): EventLine | null {

@@ -65,6 +65,15 @@ const resuming: Forms = [
     '(The new version of {1} was not finished, so the earlier one is back. What was written is here: {2})',
   ],
   // The longest first: a path may be anything.
+  ['脚本执行失败（退出码 {n}）', 'The script failed (exit code {1})'],
+  [
+    '本次调用没有执行。⚠️ 「{name}」在本步开始后被其他人或别的任务改动并保存过，因此没有写入它。请以它现在的内容为准：会先打开该文件再修改的脚本，核对无误后可直接重新执行；整份重写的，先读取它，再把你的修改合并进去，不要用旧内容覆盖。文件：{name}',
+    'Not run yet: "{1}" has been saved by somebody else, or another task, and the model is to look at it first ({2})',
+  ],
+  [
+    '⚠️ 「{name}」在本步开始后被其他人或别的任务改动并保存过，因此没有写入它。请以它现在的内容为准：会先打开该文件再修改的脚本，核对无误后可直接重新执行；整份重写的，先读取它，再把你的修改合并进去，不要用旧内容覆盖。文件：{name}',
+    '⚠️ "{1}" has been saved by somebody else, or another task, and nothing was written over that ({2})',
+  ],
   [
     '（说明：{name} 在本步执行期间被{word}改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}；{word}保存的版本在：{name}）',
     '(Somebody else, or another task, saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {3}. The other version is kept here: {5})',
