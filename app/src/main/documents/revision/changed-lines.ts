@@ -354,7 +354,9 @@ function changesFrom(text: string, old: string, now: string): Difference[] | und
 
 const shown = ({ number = '', text }: Line): string => number + text
 
-export const linesOf = (passage: string): string[] => passage.split('\n').flatMap(line => line.trim() || [])
+/** The tabs around one are empty cells. */
+export const linesOf = (passage: string): string[] =>
+  passage.split('\n').flatMap(line => (line.trim() ? line.replace(/^[^\S\t]+|[^\S\t]+$/g, '') : []))
 
 /** Where a line begins with these words, with or without its number, and what it says behind them. */
 function beginningOf(line: Line | undefined, said: string): { at: number; rest: string } | undefined {

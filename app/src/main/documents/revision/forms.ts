@@ -53,6 +53,8 @@ export class Form {
     const isBehind = (own: number) => own >= this._last
     for (const own of [...rows.filter(isBehind), ...rows.filter(own => !isBehind(own))]) {
       const { starts } = this._lines[own]!
+      // With a column more, no cell is filled.
+      if (said.cells && said.cells.length > this._cellsOf(own).length) continue
       const isWhole = said.cells?.length === this._cellsOf(own).length
       const isRow =
         said.cells !== undefined &&
@@ -303,8 +305,12 @@ export function fillFreeRows(lines: readonly Line[], version: readonly NewLine[]
     let free = behind + 1
     while (isFree(free - 1)) free--
     const left = fill(free, wanted)
-    if (left.length > 0) added.set(behind, left)
-    else added.delete(behind)
+    const filled = wanted.length - left.length
+    if (filled === 0) continue
+    added.delete(behind)
+    // The others stand below them.
+    const last = free + filled - 1
+    if (left.length > 0) added.set(last, [...left, ...(added.get(last) ?? [])])
   }
   const [first, ...others] = [...lines.keys()].filter(own => isFree(own) && !isFree(own - 1))
   if (first !== undefined && others.length === 0) plan.unplaced = fill(first, plan.unplaced)

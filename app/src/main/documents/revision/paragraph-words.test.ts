@@ -33,6 +33,12 @@ test('the number of a page is no text that could stand on all of them', () => {
   expect(withWords(`<w:p>${PAGES}</w:p>`, '第1页', '第3页')).toBeUndefined()
 })
 
+test('the lines of a cell, which its row shows as one, stay apart', () => {
+  const cell = ['1.', '2.', '签名：'].map(text => `<w:p>${run(text)}</w:p>`).join('')
+  const changed = withWords(cell, '1. 2. 签名：', '1. 未扫腕带。 2. 放错药盘。 签名：沈静', true)!
+  expect(wordsIn(changed)).toBe('1. 未扫腕带。\n2. 放错药盘。\n签名：沈静')
+})
+
 /** Raised words stand behind ^, lowered ones behind _. */
 const indexed = (text: string) =>
   text.replace(/([_^]?)\{([^{}]*)\}|[^{}_^]+/g, (words, sign: string, index: string) => {

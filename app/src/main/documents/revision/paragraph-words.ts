@@ -66,6 +66,7 @@ export function segmentsOf(source: string): Segment[] {
   /** Those that the text stands in. */
   const fields: Field[] = []
   let isHidden = false
+  let isOver = false
   let look = ''
   for (const { name, attributes, isEnd, isEmpty, start, end } of tagsIn(source)) {
     const add = (text: string) => segments.push({ text, isText: false, start, end })
@@ -79,9 +80,12 @@ export function segmentsOf(source: string): Segment[] {
     else if (name === 'w:fldSimple' && !isEmpty) {
       if (!isEnd) fields.push({ code: decodeEntities(valueIn(attributes, 'instr') ?? ''), marks: [{ start, end }] })
       else fields.pop()?.marks.push({ start, end })
-    } else if (isEnd) {
-      if (name === 'w:p') add('\n')
-    } else if (SIGNS[name]) add(SIGNS[name])
+    } else if (name === 'w:p') {
+      // Behind the last one no other begins.
+      if (!isEnd && isOver) add('\n')
+      isOver = isEnd
+    } else if (isEnd) continue
+    else if (SIGNS[name]) add(SIGNS[name])
     else if (name === 'w:sym') add(signOf(valueIn(attributes, 'char'), valueIn(attributes, 'font')))
     else if (name === 'w:fldChar') {
       const type = valueIn(attributes, 'fldCharType')

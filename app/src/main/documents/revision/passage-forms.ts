@@ -133,7 +133,7 @@ function asItStands(quoted: string, before: readonly Passage[]): string {
 }
 
 const withoutBlanks = (said: string, isInline = false): string =>
-  said.replace(isInline ? /^\s+/ : /^(?:\s*\n| +)/, '').trimEnd()
+  said.replace(isInline ? /^\s+/ : /^(?:\s*\n| +)/, '').replace(/[^\S\t]+$/, '')
 
 /** Closes all pairs or each of them. Whoever quotes it, too, or writes it twice, means text by it. */
 function beforeEnd(said: string, old: string): { text: string; isClosed: boolean } {

@@ -57,8 +57,10 @@ export function planOfPassages(
       const now = read(picture.now).filter(isFree)
       return { ...picture, passage: given, now, wanted: now, isEverywhere: false }
     }
-    const passage = { ...given, old: withoutDrawn(lines, given.old), now: withoutDrawn(lines, given.now) }
-    const isAll = decisions.isForAll(passage)
+    const written = { ...given, old: withoutDrawn(lines, given.old), now: withoutDrawn(lines, given.now) }
+    const isAll = decisions.isForAll(written)
+    const isThere = ({ old }: Passage) => text.exactPlaces(old, isAll).length > 0
+    const passage = [written, inOneCell(written)].find(isThere) ?? written
     const exact = text.exactPlaces(passage.old, isAll)
     const quoted = exact.length > 0 ? plainLines(passage.old) : read(passage.old).filter(isFree)
     const places = exact.length > 0 ? exact : text.placesOf(quoted, isAll)
@@ -109,6 +111,13 @@ export function planOfPassages(
 interface Quoted extends Quotation, Change {
   places: Place[]
   isEverywhere: boolean
+}
+
+/** What a cell says in several lines, as its row shows it. */
+function inOneCell({ old, now, ...passage }: Passage): Passage {
+  const lines = linesOf(old)
+  const joined = linesOf(now).reduce((text, line, at) => text + (at < lines.length ? ' ' : '\n') + line, '')
+  return { ...passage, old: lines.join(' '), now: joined.trim() }
 }
 
 /** Lines to write on are text, too. */
