@@ -57,7 +57,8 @@ export function handedIn(answered: string, sign: string): HandedIn[] {
   return parts.flatMap((file, index) => {
     if (index % 2 > 0) return []
     const [text = '', ...behind] = parts[index + 1]!.split(end)
-    return { file: (file ?? '').trim(), text: text.trim(), isWhole: behind.length > 0 }
+    // The tabs at its end are empty cells of a row.
+    return { file: (file ?? '').trim(), text: text.trimStart().replace(/[^\S\t]+$/, ''), isWhole: behind.length > 0 }
   })
 }
 

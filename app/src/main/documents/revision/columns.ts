@@ -24,10 +24,8 @@ export function inColumns(
 ): readonly NewLine[] {
   const written = [...version]
   for (const rows of rowsByTable(lines, tables)) {
-    const said = rows.flatMap(own => {
-      const { cells } = version[plan.reworded.get(own) ?? -1] ?? {}
-      return cells ? { own: lines[own]!.cells!, now: withFreeCells(cells, lines[own]!) } : []
-    })
+    const rowsNow = rowsSaid(lines, rows, version, plan)
+    const said = Array.from(rowsNow, ([own, now]) => ({ own: lines[own]!.cells!, now }))
     const added = rows.flatMap(own => plan.added.get(own) ?? []).filter(at => version[at]!.cells)
     const columns = columnsFor(lines, rows, said, wish)
     if (!columns) {
@@ -53,14 +51,30 @@ export function inColumns(
     for (const own of rows) {
       const at = plan.reworded.get(own)
       if (plan.removed.has(own) || (at === undefined && isSame)) continue
-      const now = version[at ?? -1]?.cells
-      const cells = cellsOf(now && withFreeCells(now, lines[own]!), lines[own]!.cells!)
-      const row = withCells({ text: '', level: 0 }, cells)
+      const row = withCells({ text: '', level: 0 }, cellsOf(rowsNow.get(own), lines[own]!.cells!))
       plan.reworded.set(own, written.push(isSame ? row : { ...row, columns: layout }) - 1)
     }
     for (const at of added) written[at] = withCells(version[at]!, cellsOf(version[at]!.cells, []))
   }
   return written
+}
+
+/** What the version says in these rows. With a column more, some lack the empty cells at their end. */
+function rowsSaid(
+  lines: readonly Line[],
+  rows: readonly number[],
+  version: readonly NewLine[],
+  { reworded }: Plan,
+): Map<number, readonly string[]> {
+  const said = rows.flatMap((own): [number, readonly string[]][] => {
+    const { cells } = version[reworded.get(own) ?? -1] ?? {}
+    return cells ? [[own, withFreeCells(cells, lines[own]!)]] : []
+  })
+  const width = Math.max(0, ...said.map(([, { length }]) => length))
+  const isShort = (own: number, { length }: readonly string[]) => length > lines[own]!.cells!.length && length < width
+  return new Map(
+    said.map(([own, now]) => [own, isShort(own, now) ? [...now, ...Array(width - now.length).fill('')] : now]),
+  )
 }
 
 /** Models leave out the empty places of merged cells. */

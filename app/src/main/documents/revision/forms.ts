@@ -63,7 +63,7 @@ export class Form {
       if (isRow && this._cellsOf(own).some(cell => !isRoom(cell) && !said.cells!.some(each => isSame(each, cell))))
         continue
       const parts = partsOf(said, this._labelsOf(own), isQuoted)
-      const rows = (isWhole && this._filledRow(own, said.cells!)) || this._filledBy(own, parts, isWhole)
+      const rows = this._filledRow(own, said.cells) ?? this._filledBy(own, parts, isWhole)
       if (!rows) continue
       for (const [row, cells] of rows) this._filled.set(row, cells)
       this._last = own
@@ -122,9 +122,10 @@ export class Form {
     return typed?.split('\t') ?? cells
   }
 
-  /** By a whole row, whose cells stand where they belong. */
-  private _filledRow(own: number, said: readonly string[]): [own: number, cells: readonly string[]][] | undefined {
+  /** By a row whose cells stand where they belong. Many leave out the empty ones at its end. */
+  private _filledRow(own: number, row: readonly string[] = []): [own: number, cells: readonly string[]][] | undefined {
     const [cells, labels] = [this._cellsOf(own), this._labelsOf(own)]
+    const said = cells.map((_, place) => row[place] ?? '')
     const isSame = (text: string, place: number) => lettersOf(text) === lettersOf(labels[place]!)
     const written = said.map((text, place) => {
       if (isSame(text, place)) return BOX.test(labels[place]!) ? text : cells[place]!

@@ -37,7 +37,7 @@ export class KbQuestions {
 
   /**
    * Without a count each base gives as many hits as it is set to. `before` is what was asked before, the last first. Who
-   * wants them `isForAnswer` gets all of a few passages where none has a word of the question: "修车" is "维修" there.
+   * wants them `isForAnswer` gets all of a few passages, the likeliest first: "修车" is "维修" there, and "8岁" finds "第8周".
    */
   async ask(chosen: KbConfig[], query: string, { count, before, isForAnswer = false }: Asked = {}): Promise<KbAnswer> {
     const [first] = chosen
@@ -50,9 +50,8 @@ export class KbQuestions {
     const pick = await searchBases(bases, query, texts => this._encode(texts), before)
     const most = wanted ?? Math.max(...chosen.map(({ topK }) => topK))
     const passages = bases.reduce((sum, { index }) => sum + sizeOf(index.texts), 0)
-    const found = await readableMatches(hidden => pick(most, hidden))
-    const isAll = isForAnswer && passages <= (found.length > 0 ? most : FEW)
-    const matches = isAll ? await readableMatches(hidden => pick(passages, hidden, true)) : found
+    const isAll = isForAnswer && passages <= (wanted ?? FEW)
+    const matches = await readableMatches(hidden => pick(isAll ? passages : most, hidden, isAll))
     return {
       hits: matches.map(({ base, hit }) => ({ ...hit(), kbId: base.kb.id, kbName: base.kb.name })),
       notes: [...this._problems(chosen), ...cutOffNotes(matches)],

@@ -212,7 +212,7 @@ test('a question that names no machine is meant of the one that was asked about 
   }
 })
 
-test('of a few passages, a model reads all where none has a word of the question', async () => {
+test('of a few passages, a model reads all, the likeliest first', async () => {
   const rules = ['公务用车维修费用超过2000元的，须报镇长审批。', '印章由党政办保管。', '年休假须提前申请。']
   const { start } = await documentBase(Object.fromEntries(rules.map((text, place) => [`${place}.md`, text])))
   const kb = start()
@@ -220,6 +220,7 @@ test('of a few passages, a model reads all where none has a word of the question
   await kb.restoreOrBuild()
   const textsOf = ({ hits }: Awaited<ReturnType<typeof kb.search>>) => hits.map(({ text }) => text)
   expect(textsOf(await kb.search('修车花了两千五，要谁批', IDS))).toEqual(rules)
+  expect(textsOf(await kb.search('印章谁保管', IDS))).toEqual([rules[1], rules[0], rules[2]])
   expect(textsOf(await kb.search('印章谁保管', IDS, 1))).toEqual([rules[1]])
   expect(await kb.searchMany('修车花了两千五，要谁批', IDS)).toEqual([])
 })
