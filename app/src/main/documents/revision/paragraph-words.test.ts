@@ -33,6 +33,16 @@ test('the number of a page is no text that could stand on all of them', () => {
   expect(withWords(`<w:p>${PAGES}</w:p>`, '第1页', '第3页')).toBeUndefined()
 })
 
+test('a control that is filled in shows no placeholder any longer, and its neighbour does', () => {
+  const control = (text: string, isFree = true) =>
+    `<w:sdt><w:sdtPr>${isFree ? '<w:showingPlcHdr/>' : ''}<w:text/></w:sdtPr><w:sdtContent><w:r>${isFree ? '<w:rPr><w:rStyle w:val="a3"/></w:rPr>' : '<w:rPr></w:rPr>'}<w:t xml:space="preserve">${text}</w:t></w:r></w:sdtContent></w:sdt>`
+  const line = (...controls: string[]) => `<w:p>${run('姓名：')}${controls.join(run('，项目：'))}</w:p>`
+  const free = line(control('单击输入姓名'), control('单击输入项目'))
+  expect(withWords(free, '姓名：单击输入姓名，项目：单击输入项目', '姓名：蔡秋萍，项目：单击输入项目', true)).toBe(
+    line(control('蔡秋萍', false), control('单击输入项目')),
+  )
+})
+
 test('the lines of a cell, which its row shows as one, stay apart', () => {
   const cell = ['1.', '2.', '签名：'].map(text => `<w:p>${run(text)}</w:p>`).join('')
   const changed = withWords(cell, '1. 2. 签名：', '1. 未扫腕带。 2. 放错药盘。 签名：沈静', true)!

@@ -179,7 +179,24 @@ export function withWords(source: string, read: string, now: string, isQuoted = 
   if (changed.length === 0) return source
   const fields = new Set(changed.flatMap(segment => segment.fields ?? []))
   const marks = [...fields].flatMap(field => field.marks).map(mark => ({ ...mark, text: withoutField(source, mark) }))
-  return withBoxesAsShown(withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1'))
+  const written = withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1')
+  return withControlsFilled(source, withBoxesAsShown(written))
+}
+
+const CONTROL = /<w:sdt>(?:(?!<\/?w:sdt>).)*<\/w:sdt>/gs
+
+/** Word takes what stands in a control for its grey placeholder until that is said to be gone. */
+export function withControlsFilled(old: string, now: string): string {
+  if (!now.includes('<w:showingPlcHdr')) return now
+  const before = old.match(CONTROL)
+  let at = 0
+  return now.replace(CONTROL, control =>
+    control === before?.[at++]
+      ? control
+      : control
+          .replace(/<w:showingPlcHdr\b[^<>]*>/, '')
+          .replace(/<w:sdtContent>.*/s, content => content.replace(/<w:(?:rStyle|color)\b[^<>]*>/g, '')),
+  )
 }
 
 /** What a model writes above the line, below it and in it. */

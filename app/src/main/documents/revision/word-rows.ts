@@ -2,7 +2,7 @@
 import { withoutEmphasis } from '../emphasis'
 import type { Columns, NewLine, Piece } from './body'
 import { paragraphFrom } from './new-paragraph'
-import { withWords } from './paragraph-words'
+import { withControlsFilled, withWords } from './paragraph-words'
 import { childIn, type Element, elementsIn, WRAPPERS } from './word-elements'
 
 /** Also those that stand in a control. */
@@ -50,7 +50,7 @@ export function withCells(row: string, own: readonly Cell[], now: NewLine): stri
     changed += source.slice(at, start) + said
     at = end
   }
-  return changed + source.slice(at)
+  return withControlsFilled(source, changed + source.slice(at))
 }
 
 /** Models leave out the empty places of cells that go over several columns. */

@@ -110,12 +110,9 @@ export async function buildInstruction(context: RunContext, request: Instruction
   }
   if (modelConfig && !direct) stable.push(...backendBlocks(outDir))
 
-  const hits = found?.answer?.hits ?? []
-  // Of a small base the model reads all, also what has no word of the question.
-  const likely = hits.filter(({ score }) => score > 0)
   return {
     instruction: text(),
-    kbHits: (likely.length > 0 ? likely : hits).map(keptHit),
+    kbHits: (found?.answer?.hits ?? []).map(keptHit),
     kbRoot: roots.join(bilingual('；', '; ')),
     kbUsed: found?.answer !== undefined,
     kbNotes: found?.notes ?? [],
