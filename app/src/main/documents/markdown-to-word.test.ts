@@ -206,3 +206,14 @@ test('a line of figures in a Chinese text is indented as its neighbours are', as
   const names = withDocx(file, 'show([p.style.name for p in d.paragraphs])')
   expect(names).toEqual(['Body Text First Indent', 'Body Text First Indent', 'Body Text'])
 })
+
+test('footnotes stand at the foot of the page, and what only looks like one stays text', async () => {
+  const path = join(scratchDir(), '备忘录.docx')
+  const text = '最长二年。[^1]须给补偿[^法]。集合 [^2] 不变。\n\n[^1]: 见第二十四条。\n[^法]: 见**第二十三条**。\n'
+  writeFileSync(path, await renderDocxFromMd(text))
+  expect((await readDocxText(path)).trim().split(/\n+/)).toEqual([
+    '最长二年。[注1]须给补偿[注2]。集合 [^2] 不变。',
+    '[注1] 见第二十四条。',
+    '[注2] 见第二十三条。',
+  ])
+})

@@ -5,6 +5,7 @@ import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, writeWordXml } from '../../../../test/support/word'
+import { readWordText } from '../word-file'
 import { changedText } from '.'
 import { planOfPassages } from './passages'
 import { linesIn } from './text-body'
@@ -278,6 +279,62 @@ test('a comment that is quoted to be deleted goes, and others stay', async () =>
   expect(all.map(mark => mark.at(-2))).toEqual(['1', '1', '1', '1'])
 })
 
+const NOTED = [1, 2, 3].map(
+  id =>
+    `<w:footnote w:id="${id}"><w:p><w:r><w:footnoteRef/></w:r><w:r><w:t> 见第${id}页。</w:t></w:r></w:p></w:footnote>`,
+)
+const noted = (text: string, id: number) =>
+  `<w:p><w:r><w:t>${text}</w:t></w:r><w:r><w:footnoteReference w:id="${id}"/></w:r><w:r><w:t>。</w:t></w:r></w:p>`
+
+test.each([
+  [
+    'another text',
+    '【原文】[注2] 见第2页。【改为】[注2] 见第7页。',
+    '甲[注1]。|[注1] 见第1页。|乙[注2]。|[注2] 见第7页。|丙[注3]。|[注3] 见第3页。',
+  ],
+  [
+    'another page alone',
+    '【原文】第2页【改为】第7页',
+    '甲[注1]。|[注1] 见第1页。|乙[注2]。|[注2] 见第7页。|丙[注3]。|[注3] 见第3页。',
+  ],
+  [
+    'one less',
+    '【原文】乙[注2]。【改为】乙。\n【原文】[注2] 见第2页。【改为】（删除）',
+    '甲[注1]。|[注1] 见第1页。|乙。|丙[注2]。|[注2] 见第3页。',
+  ],
+  [
+    'a new one in a new paragraph',
+    '【原文】丙[注3]。【此后新增】丁[^4]，戊。\n\n[^4]: 见《合同法》。',
+    '甲[注1]。|[注1] 见第1页。|乙[注2]。|[注2] 见第2页。|丙[注3]。|[注3] 见第3页。|丁[注4]，戊。|[注4] 见《合同法》。',
+  ],
+  [
+    'a new one further up, and new numbers for the others',
+    '【原文】甲[注1]。【改为】甲[注1]。己[注2]。\n[注2] 见附件。\n【原文】乙[注2]。\n[注2] 见第2页。【改为】乙[注3]。\n[注3] 见第2页。\n【原文】丙[注3]。【改为】丙[注4]。',
+    '甲[注1]。己[注2]。|[注1] 见第1页。|[注2] 见附件。|乙[注3]。|[注3] 见第2页。|丙[注4]。|[注4] 见第3页。',
+  ],
+])('footnotes: %s', async (_case, text, expected) => {
+  const body = ['甲', '乙', '丙'].map((each, at) => noted(each, at + 1)).join('')
+  const file = writeWordXml(join(scratchDir(), '备忘录.docx'), body, {
+    footnotes: `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${NOTED.join('')}</w:footnotes>`,
+  })
+  const change = changedWordFile({ file, version: { text }, wish: '改脚注' })
+  const pieces: Uint8Array[] = []
+  let step = await change.next()
+  for (; !step.done; step = await change.next()) pieces.push(step.value)
+  expect(step.value.unplaced).toEqual([])
+  writeFileSync(file, Buffer.concat(pieces))
+  expect((await readWordText(file)).text.split(/\n+/).filter(Boolean).join('|')).toBe(expected)
+})
+
+test('a first footnote comes into a file that had none', async () => {
+  const file = writeWordXml(join(scratchDir(), '备忘录.docx'), '<w:p><w:r><w:t>甲。</w:t></w:r></w:p>')
+  const text = '【原文】甲。【改为】甲[注1]。\n[注1] 见附件。'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '加脚注' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect((await readWordText(file)).text.split(/\n+/).filter(Boolean)).toEqual(['甲[注1]。', '[注1] 见附件。'])
+})
+
 test('another form of a sign comes where the two passages of a pair differ in it, and nowhere else', async () => {
   const lines = ['共30 m2（含抽检），排放CO2。', '说“甲”（乙）。']
   const answer =
@@ -286,4 +343,14 @@ test('another form of a sign comes where the two passages of a pair differ in it
     '共30 m²(含抽检)，排放CO₂。',
     '说“丙”（乙）。',
   ])
+})
+
+test('a new table needs no style that the document lacks', async () => {
+  const file = writeWordXml(join(scratchDir(), '合同.docx'), '<w:p><w:r><w:t>签字：</w:t></w:r></w:p>')
+  const text = '【原文】签字：【此后新增】附件一\n\n| 名称 | 数量 |\n|---|---|\n| 毛巾 | 3 |'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '加附件一' })) pieces.push(piece)
+  const body = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  expect(body).toMatch(/<w:b\/>.*名称/)
+  expect(body).not.toContain('<w:pStyle')
 })

@@ -14,6 +14,7 @@ import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
 import { withoutComments } from './quoted-comments'
+import { withNotes } from './quoted-notes'
 import { withSizes } from './sized-pictures'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
@@ -71,6 +72,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     } else await changeBody(changed, own => fittedPictures(change(own), own))
     outcome = await withPageEdges(changed, version.text, body, outcome!)
     outcome = await withoutComments(changed, version.text, outcome)
+    outcome = await withNotes(changed, version.text, body, outcome)
     yield* changed.content()
     outcome.unplaced.push(...pictures.missing)
   } else {

@@ -5,19 +5,21 @@
  */
 import { zipSync } from 'fflate'
 import { A4, MARGIN } from './content'
+import { footnotesIn, linesAboveNotes } from './notes'
 import { numberingXml } from './numbering'
 import type { Picture } from './pictures'
 import { stylesXml } from './styles'
 import { fingerprint } from './untouched'
 
 export { type Look, paragraph, table } from './content'
+export { linesAboveNotes, noteXml, withMark } from './notes'
 export { lengthOf, type Picture, pictureXml, readPicture } from './pictures'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
-const PARTS = ['styles', 'numbering', 'settings']
+const PARTS = ['styles', 'numbering', 'settings', 'footnotes']
 
 const part = (root: string, content: string): string => `${HEAD}<w:${root} xmlns:w="${WORD}">${content}</w:${root}>`
 const relationships = (links: [type: string, target: string][]): string =>
@@ -42,8 +44,9 @@ export function wordFile(
 ): Uint8Array {
   const isTable = (xml = '') => xml.startsWith('<w:tbl>')
   // Without anything between them, Word takes two tables for one.
-  const body = content
-    .map((xml, index) => (isTable(xml) && isTable(content[index - 1]) ? `<w:p/>${xml}` : xml))
+  const { body: written, notes } = footnotesIn(content)
+  const body = written
+    .map((xml, index) => (isTable(xml) && isTable(written[index - 1]) ? `<w:p/>${xml}` : xml))
     .join('')
   const document = part('document', `<w:body>${body}${SECTION}</w:body>`)
   const files = {
@@ -60,6 +63,7 @@ export function wordFile(
     'word/styles.xml': part('styles', stylesXml(size)),
     'word/numbering.xml': part('numbering', numberingXml(size)),
     'word/settings.xml': part('settings', SETTINGS),
+    'word/footnotes.xml': part('footnotes', linesAboveNotes('footnote') + notes),
     'docProps/core.xml':
       `${HEAD}<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/">` +
       `${isOnlyText ? `<dc:identifier>${fingerprint(document)}</dc:identifier>` : ''}</cp:coreProperties>`,

@@ -62,6 +62,7 @@ const looks = (indent: number): Record<string, Look> => {
       paragraph: `<w:pBdr>${line('bottom', 4, '595959')}</w:pBdr>${spacing(120, 120)}${left(1)}`,
     },
     caption: { run: BOLD, paragraph: spacing(60, 120) + CENTRED },
+    'footnote text': { growth: -6 },
     header: { paragraph: CENTRED },
     footer: { paragraph: CENTRED },
     Code: { paragraph: '<w:shd w:val="clear" w:color="auto" w:fill="F2F2F2"/>' },
