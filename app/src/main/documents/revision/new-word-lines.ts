@@ -44,7 +44,7 @@ export function composedLines(
     else if (line.cells) {
       const rows = [line.cells]
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
-      parts.push(table({ rows: rows.map(cells => cells.map(cell => emphasisRuns(cell))), alignments: [], size: 21 }))
+      parts.push(newTable(rows))
     } else {
       const like = likeFor(line, near, said.slice(0, index).some(isCounted))
       const list = like?.lines[0]?.list
@@ -56,6 +56,16 @@ export function composedLines(
   }
   return parts.join('')
 }
+
+/** Its head is bold by itself: the document needn't know the styles of our own files, and some programs take a table apart then. */
+const newTable = (rows: readonly (readonly string[])[]): string =>
+  table({
+    rows: rows.map((cells, at) =>
+      cells.map(cell => emphasisRuns(cell).map(run => (at > 0 ? run : { ...run, bold: true }))),
+    ),
+    alignments: [],
+    size: 21,
+  }).replaceAll('<w:pStyle w:val="TableHeading"/>', '<w:keepNext/><w:jc w:val="center"/>')
 
 /** What holds more than text, and code, keeps the look that it has come with. */
 const HOLDS_MORE =
