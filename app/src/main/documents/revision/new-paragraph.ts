@@ -27,7 +27,7 @@ export function paragraphFrom(source: string, text: string): string {
   const isLabelled = !text.includes('**') && most && !bold.includes(most) && /[：:]\s*$/.test(bold.at(-1)?.text ?? '')
   const said = isLabelled ? text.replace(LABEL, '$1**$2**') : text
   const written = emphasisRuns(said).map(({ text: words, bold }) => {
-    const own = bold && !isBold(look) ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
+    const own = bold && !isBold(look) ? `<w:rPr>${withBold(look.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
     return `<w:r>${own}${words.split('\n').map(textOf).join('<w:br/>')}</w:r>`
   })
   return `<w:p>${properties}${written.join('')}</w:p>`
