@@ -180,7 +180,7 @@ export function withWords(source: string, read: string, now: string, isQuoted = 
   const fields = new Set(changed.flatMap(segment => segment.fields ?? []))
   const marks = [...fields].flatMap(field => field.marks).map(mark => ({ ...mark, text: withoutField(source, mark) }))
   const written = withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1')
-  return withControlsFilled(source, withBoxesAsShown(written))
+  return withOwnAuthor(source, withControlsFilled(source, withBoxesAsShown(written)))
 }
 
 const CONTROL = /<w:sdt>(?:(?!<\/?w:sdt>).)*<\/w:sdt>/gs
@@ -197,6 +197,22 @@ export function withControlsFilled(old: string, now: string): string {
           .replace(/<w:showingPlcHdr\b[^<>]*>/, '')
           .replace(/<w:sdtContent>.*/s, content => content.replace(/<w:(?:rStyle|color)\b[^<>]*>/g, '')),
   )
+}
+
+/** What somebody has inserted under review isn't theirs any more once it says something else. */
+function withOwnAuthor(source: string, now: string): string {
+  const [before, after] = [source, now].map(text => text.split(/(?=<w:ins )/))
+  const isSame = (part: string, at: number) =>
+    part.slice(0, part.indexOf('</w:ins>')) === before![at]!.slice(0, before![at]!.indexOf('</w:ins>'))
+  return after!
+    .map((part, at) =>
+      at === 0 || !part.includes('</w:ins>') || isSame(part, at)
+        ? part
+        : part
+            .replace(/ w:author="[^"]*"/, ' w:author="Oltrane"')
+            .replace(/ w:date="[^"]*"/, ` w:date="${new Date().toISOString().slice(0, 19)}Z"`),
+    )
+    .join('')
 }
 
 /** What a model writes above the line, below it and in it. */

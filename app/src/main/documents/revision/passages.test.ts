@@ -354,3 +354,27 @@ test('a new table needs no style that the document lacks', async () => {
   expect(body).toMatch(/<w:b\/>.*名称/)
   expect(body).not.toContain('<w:pStyle')
 })
+
+test("what the other side has inserted isn't said to be theirs once it is reworded", async () => {
+  const inserted = (text: string) =>
+    `<w:ins w:id="1" w:author="何律师" w:date="2026-12-18T09:30:00Z"><w:r><w:t>${text}</w:t></w:r></w:ins>`
+  const body = `<w:p><w:r><w:t>期限</w:t></w:r>${inserted('三年')}<w:r><w:t>，期满</w:t></w:r>${inserted('续签')}</w:p>`
+  const file = writeWordXml(join(scratchDir(), '协议.docx'), body)
+  const text = '【原文】期限三年，期满续签【改为】期限四年，期满续签'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '四年' })) pieces.push(piece)
+  const now = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  expect(Array.from(now.matchAll(/w:author="(.*?)".*?<w:t\b.*?>(.*?)</g), ([, who, said]) => [who, said])).toEqual([
+    ['Oltrane', '四年'],
+    ['何律师', '续签'],
+  ])
+})
+
+test('a new line with bold words stands whole beside one that python-docx has written', async () => {
+  const file = writeWordXml(join(scratchDir(), '合同.docx'), '<w:p><w:r><w:rPr/><w:t>第一条。</w:t></w:r></w:p>')
+  const text = '【原文】第一条。【此后新增】**附件**如下。'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '加附件' })) pieces.push(piece)
+  const body = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  expect(body).toContain('<w:r><w:rPr><w:b/><w:bCs/></w:rPr><w:t xml:space="preserve">附件</w:t></w:r>')
+})
