@@ -36,6 +36,7 @@ test('what a single agent has changed is asked about below its answer, and nowhe
   await push('task', { taskId: 'a', stepIndex: 0, stepFileCheck: stepFileCheck as StepFileCheck })
   const offer = page.locator('#chat-messages .offer')
   await expect.poll(() => offer.innerText()).toContain('合同.docx 已改好。改动前的版本在：/改动前备份/合同.docx')
+  await expect.poll(() => page.innerText('#process-head')).toContain('等你确认')
   await expect.poll(() => page.locator('.dialog').count()).toBe(0)
   await offer.locator('[data-do=stop]').click()
   await expect.poll(() => offer.isVisible()).toBe(false)

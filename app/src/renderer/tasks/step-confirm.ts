@@ -7,7 +7,7 @@ import { API, callPage, closeModal, html, state, toast } from '../common'
 import { markAwaited } from './awaited'
 import { chatLogOf, chatPush } from './chat/log'
 import { scheduleChatFlush } from './chat/view'
-import { scheduleTaskListRender } from './panel'
+import { renderLiveHead, scheduleTaskListRender } from './panel'
 import type { OfferEntry } from './records'
 import { confirmDialog, taskLabel } from './step-confirm-dialog'
 
@@ -52,6 +52,7 @@ function showAwaited(taskId: string, isAwaited: boolean): void {
   if (!markAwaited(taskId, isAwaited)) return
   callPage('syncRunUI')
   scheduleTaskListRender()
+  renderLiveHead(taskId)
 }
 
 export function dropStepConfirms(taskId: string): void {

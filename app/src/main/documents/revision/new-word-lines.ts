@@ -126,7 +126,7 @@ const isCounted = (line: Line): boolean => line.level > 0 || kindOf(line) !== ''
 /** Names of pictures and signatures aren't. */
 const isRunningText = ({ source }: Piece): boolean => !/<w:jc w:val="(?:center|right|end)"/.test(source)
 
-/** The nearest one of its kind. Below a new title that is running text, whatever stands before that. */
+/** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
 function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
@@ -140,7 +140,9 @@ function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Pie
   const headsText = /^第|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
   const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
   const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
-  const text = isBelowTitle && !isCounted(line) ? ofKind.filter(sameLevel).find(isRunningText) : undefined
+  const isSentence = /[。！？；.!?;]$/.test(line.text.trim())
+  const text =
+    (isBelowTitle || isSentence) && !isCounted(line) ? ofKind.filter(sameLevel).find(isRunningText) : undefined
   return (
     text ??
     ofKind.find(sameLevel) ??

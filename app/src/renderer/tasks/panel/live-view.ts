@@ -24,7 +24,7 @@ import {
 import type { LiveStep, TaskLiveModel } from '../records'
 import { renderEventLine } from './event-line'
 import { stepStatusText, tokText } from './figures'
-import { fact, passage, said, statusBadge, stepHead, told } from './parts'
+import { fact, passage, said, stepHead, taskBadge, told } from './parts'
 
 const LINES_MAX = 300
 const TEXT_SHOWN = 6000
@@ -77,10 +77,16 @@ function paintMarked(): void {
     renderProcessFromModel(live.id)
     return
   }
-  if (!state.currentTask) redraw($('#process-head'), headOf(live.id, live))
+  renderLiveHead(live.id)
   followEnd($('#process-body'), () => {
     for (const index of news) paintStep(live, index)
   })
+}
+
+/** Also when the task begins or ends to wait for its user. */
+export function renderLiveHead(taskId: string): void {
+  const isShown = taskId === state.currentTaskId && state.processViewKind === 'task' && !state.currentTask
+  if (isShown) redraw($('#process-head'), headOf(taskId, state.tasksLive[taskId]))
 }
 
 function headOf(taskId: string, live: TaskLiveModel | undefined): Markup {
@@ -88,7 +94,7 @@ function headOf(taskId: string, live: TaskLiveModel | undefined): Markup {
   return html`
     <h3 class="clamp" translate="no">${shortened(request, 60) || html`<span translate="yes">（任务执行中）</span>`}</h3>
     <div class="facts">
-      ${fact('状态', html`${statusBadge('running')} <span class="faint">实时过程（事件直达，仅显示已收到的部分）</span>`)}
+      ${fact('状态', html`${taskBadge({ id: taskId, status: 'running' })} <span class="faint">实时过程（事件直达，仅显示已收到的部分）</span>`)}
       ${live?.mainFileName && fact('主载体', html`<div class="clamp" title="${live.mainFilePath}">${verbatim(live.mainFileName)}｜${verbatim(live.mainFilePath)}</div>`)}
     </div>`
 }
