@@ -30,6 +30,8 @@ const refused = (message: string): Refused => ({ success: false, message, change
 export class WatchedDocument {
   /** The content that the model was last told of. It may still have to read it. */
   private _told: string
+  /** Whether a call of the step has written it, or was kept from that. */
+  isTouched = false
   /** What the watchdog has seen of the call that runs; nothing where none watches. */
   private _acts: readonly DocumentAct[] | undefined
 
@@ -54,6 +56,7 @@ export class WatchedDocument {
     const known = kind === 'replaces' ? this._seen.hash : this._told
     if (kind !== 'other-file' && before.hash !== known) {
       this._told = before.hash
+      this.isTouched = true
       return refused(`本次调用没有执行。${changedByOthersText(this.path)}`)
     }
     // The same text may have got another time, as on a server.
@@ -72,6 +75,7 @@ export class WatchedDocument {
     const last = acts?.at(-1)
     const isWritten = acts ? last?.kind === 'written' : now.hash !== before.hash
     const isRead = last?.kind === 'read' && last.detail === JSON.stringify(forWatchdog(now))
+    if (isWritten || last?.kind === 'kept') this.isTouched = true
     if (isWritten || isRead) this._seen = now
     if (isWritten || isRead || last?.kind === 'kept') this._told = now.hash
     return result

@@ -78,6 +78,14 @@ export class KeptFiles {
     }
   }
 
+  /** What others have saved while the step only read the file is what it has found there. The copy before that stays. */
+  async keepAnew(path: string): Promise<void> {
+    const known = this._kept.get(pathKey(path))
+    if (!known || (await stateOf(path))?.state === known.state) return
+    this._kept.delete(pathKey(path))
+    await this.keep([known]).catch(() => this._kept.set(pathKey(path), known))
+  }
+
   private async _keepOne(file: FileToKeep): Promise<Copied[]> {
     const key = pathKey(file.path)
     const known = this._kept.get(key)

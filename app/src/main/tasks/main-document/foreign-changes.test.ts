@@ -106,8 +106,9 @@ test.each([true, false])(
   'a letter for which the document was only read is written at once (watched: %s)',
   async isWatched => {
     const step = await meanwhile("docx.Document().save('信函.docx')", 1, saves, isWatched)
-    expect([step.told, step.document]).toEqual([[false], THEIRS])
-    expect(step.result).not.toContain('其他人')
+    // It has changed nothing that could be taken back.
+    expect([step.told, step.document, step.checks]).toEqual([[false], THEIRS, []])
+    expect(step.result).not.toMatch(/其他人|改动前的原件/)
   },
 )
 

@@ -134,7 +134,7 @@ interface Means {
   compose(): Promise<StepTexts>
 }
 
-function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, compose }: Means): Promise<string> {
+async function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, compose }: Means): Promise<string> {
   const { round, step, position, connection, before } = work
   const { task, outDir } = round
   // The steps before it hand on what they have found.
@@ -144,7 +144,8 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     const { instruction, fullUser } = texts
     return runner.backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
   }
-  return runStandaloneStep(runner.context, {
+  const document = before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined
+  const answer = await runStandaloneStep(runner.context, {
     task,
     step,
     modelConfig: connection,
@@ -157,11 +158,14 @@ function answerOfModel(runner: Runner, work: ModelStep, { tools, duty, texts, co
     },
     tools,
     workDir: outDir,
-    document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
+    document,
     scriptPolicy: duty.scriptPolicy,
     beforeFiles: tools.filesAside ? () => keepFiles(work) : undefined,
     save: () => runner.saveNow(task),
   })
+  // Whoever takes the step's change back keeps theirs.
+  if (document && !document.isTouched) await round.kept.keepAnew(document.path)
+  return answer
 }
 
 /** What is found out about the answer stands beside it, and the document that it drafts is made. */
