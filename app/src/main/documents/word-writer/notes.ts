@@ -12,7 +12,10 @@ export const linesAboveNotes = (item: string): string =>
 
 /** Puts the mark in the place of its label, with the look of the others; nothing where the body has no such label. */
 export function withMark(body: string, label: string, item: string, id: number): string | undefined {
-  const at = body.indexOf(label)
+  // A picture's description may hold the same.
+  const isText = (place: number) => /^<w:t[ >]/.test(body.slice(body.lastIndexOf('<', place), place))
+  let at = body.indexOf(label)
+  while (at >= 0 && !isText(at)) at = body.indexOf(label, at + 1)
   if (at < 0) return undefined
   const lookAt = (place: number) => {
     const run = body.slice(Math.max(body.lastIndexOf('<w:r>', place), body.lastIndexOf('<w:r ', place)), place)
@@ -46,8 +49,10 @@ export function footnotesIn(content: readonly string[]): { body: string[]; notes
     if (labels[at]) return []
     let marked = xml
     for (const [place, label] of labels.entries()) {
-      if (!label || !marked.includes(label)) continue
-      marked = withMark(marked, label, 'footnote', ++id)!
+      const noted = label && withMark(marked, label, 'footnote', id + 1)
+      if (!noted) continue
+      marked = noted
+      id++
       const said = content[place]!.replace(HEAD, '<w:p><w:pPr><w:pStyle w:val="FootnoteText"/></w:pPr>')
       notes += noteXml('footnote', id, said.replace(`${label}:`, '').replace(/<w:sz(?:Cs)?\b[^<>]*\/>/g, ''))
     }
