@@ -182,9 +182,10 @@ export class ChangedLines {
     const [start, end] = [starts?.[0] ?? 0, (starts?.at(-1) ?? text.length) + (starts ? said.length : 0)]
     const isWhole = isAlone(lines.length > 1 ? '' : text.slice(0, Math.max(0, start)), text.slice(end))
     if (!added) return []
-    if (!isWhole && others.length === 0 && (cells ? !added.cells : goesOn(said, added.text)))
-      this._note(own, [{ start: end, end, text: continued(said, added.text) }])
-    else {
+    if (!isWhole && others.length === 0 && (cells ? !added.cells : goesOn(said, added.text))) {
+      const isLine = cells && isLineOfCell(this._lines[own]!, start, end, added.text)
+      this._note(own, [{ start: end, end, text: isLine ? `\n${added.text}` : continued(said, added.text) }])
+    } else {
       const before = lineBefore(this._lines, own, added)
       // Behind a line to sign on, with tabs in it, another one is no row.
       const isRow = (line: NewLine) => line.cells && (cells || !text.includes('\t') || line.written?.includes('|'))
@@ -203,8 +204,12 @@ export class ChangedLines {
     const gone = new Set(this._gone)
     for (const [own, changes] of this._changes) {
       const line = this._own[own]!
-      const text = withDifferences(line.text, changes)
-      if (text === line.text) continue
+      const old = withBreaks(line)
+      const text = withDifferences(
+        old,
+        changes.map(each => beforeBreak(old, each)),
+      )
+      if (text === old) continue
       if (this._shortened.has(own) && !says(withoutNumber(text))) gone.add(line)
       else Object.assign(line, { text, isQuoted: true }, line.cells && { cells: text.split('\t') })
     }
@@ -272,6 +277,24 @@ export class ChangedLines {
     }
     return { plan, version }
   }
+}
+
+/** What ends a line within a cell is no blank then. */
+const withBreaks = ({ text, breaks = [] }: Line): string =>
+  breaks.reduce((marked, at) => `${marked.slice(0, at)}\v${marked.slice(at + 1)}`, text)
+
+/** Words that come between a line's end and a blank of their own belong to that line. */
+const beforeBreak = (text: string, { start, end, text: now }: Difference): Difference =>
+  start === end && text[start - 1] === '\v' && /\S\s$/.test(now)
+    ? { start: start - 1, end: end - 1, text: now.at(-1) + now.slice(0, -1) }
+    : { start, end, text: now }
+
+/** A text that begins with a mark goes on with the line, and what stands behind a label belongs to that. */
+function isLineOfCell(line: Line, start: number, end: number, more: string): boolean {
+  const text = withBreaks(line)
+  const isEdge = (sign = '\t') => /[\t\v]/.test(sign)
+  const isApart = line.breaks !== undefined && isEdge(text[start - 1]) && isEdge(text[end])
+  return isApart && !/[：:]\s*$/.test(text.slice(start, end)) && (numberAt(more).number !== '' || !/^\p{P}/u.test(more))
 }
 
 /** What a cell says in several lines. */

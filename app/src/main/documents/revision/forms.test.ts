@@ -1,6 +1,7 @@
 /** Forms of the kinds that people have, filled in by answers of the kinds that models give. */
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { writeWordXml } from '../../../../test/support/word'
@@ -170,4 +171,46 @@ test('a form in Markdown is filled in its cells', () => {
   expect(changedText(form, pairs(['患者姓名', '患者姓名：张建国']), '填好').content).toBe(
     form.replace('患者姓名 |  |', '患者姓名 | 张建国 |'),
   )
+})
+
+test('what stands in several lines of a cell is changed, taken out and added line by line', async () => {
+  const paragraph = (text: string) => `<w:p>${text && `<w:r><w:t>${text}</w:t></w:r>`}</w:p>`
+  const row = (...cells: string[][]) =>
+    `<w:tbl><w:tblPr/><w:tr>${cells.map(lines => `<w:tc><w:tcPr/>${lines.map(paragraph).join('')}</w:tc>`).join('')}</w:tr></w:tbl>`
+  const lines = [
+    '一、准备',
+    '1、检查吊具。',
+    '2、拉警戒线。',
+    '二、吊装',
+    '1、听从指挥。',
+    '2、离地停稳。',
+    '3、下方无人。',
+    '三、',
+    '四、',
+  ]
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), row(['内容'], lines))
+  const text = `【原文】2、拉警戒线。【此后新增】3、调好对讲机。
+【原文】1、听从指挥。【改为】（删除）
+【原文】2、离地停稳。【改为】1、离地停稳。
+【原文】2、离地停稳。【此后新增】2、有风就停。
+【原文】三、 四、【改为】三、应急 四、其他
+【完】`
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '改' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const xml = strFromU8(unzipSync(readFileSync(file))['word/document.xml']!)
+  const paragraphs = Array.from(xml.matchAll(/<w:p>(.*?)<\/w:p>/g), ([, runs]) => runs!.replace(/<[^<>]*>/g, ''))
+  expect(paragraphs).toEqual([
+    '内容',
+    '一、准备',
+    '1、检查吊具。',
+    '2、拉警戒线。',
+    '3、调好对讲机。',
+    '二、吊装',
+    '1、离地停稳。',
+    '2、有风就停。',
+    '3、下方无人。',
+    '三、应急',
+    '四、其他',
+  ])
 })

@@ -18,6 +18,8 @@ export interface Line {
   cells?: string[]
   /** In which columns its cells begin, where some go over several. */
   starts?: readonly number[]
+  /** Where its text has a blank for the end of a line within a cell, in Word files. */
+  breaks?: readonly number[]
   /** A note, a box or a drawing says it, which no text can change. */
   isFixed?: true
   /** How a model reads where a picture stands. */

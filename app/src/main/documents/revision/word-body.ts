@@ -10,7 +10,7 @@ import { composedLines } from './new-word-lines'
 import { segmentsOf, withWords, wordsIn } from './paragraph-words'
 import { MARKS } from './text-body'
 import { childIn, type Element, elementsIn, SECTION, WRAPPERS } from './word-elements'
-import { type Cell, cellsIn, fittedTable, startsOf, widthOf, withCells } from './word-rows'
+import { breaksIn, type Cell, type CellLine, cellsIn, fittedTable, startsOf, widthOf, withCells } from './word-rows'
 
 /** Reads elements in the order of the text, since lists and notes count on. Without one, what waits for the next paragraph. */
 export type Read = (element?: XmlElement) => Block[]
@@ -149,13 +149,18 @@ class Pieces {
     }
     const hanging: Line[] = []
     const read = cells.map((cell): Cell => {
-      const inCell = elementsIn(cell.source.slice(...cell.inner)).flatMap(each => this._blocksOf(each.source))
+      const paragraphs: CellLine[] = []
+      const inCell = elementsIn(cell.source.slice(...cell.inner)).flatMap(({ name, source }) => {
+        const own = this._blocksOf(source)
+        if (name !== 'w:tcPr') paragraphs.push({ source, text: lineOf(own) })
+        return own
+      })
       const blocks = [...inCell, ...this._read()]
       for (const block of blocks) if (!('rows' in block)) hanging.push(...notesOf(block))
       const isCounted = blocks.some(block => 'rows' in block || block.number)
       const properties = childIn(cell.source, 'w:tcPr')
       const isMerged = /<w:vMerge(?![^<>]*restart)/.test(properties)
-      return { ...cell, text: lineOf(blocks), isCounted, isMerged, width: widthOf(properties) }
+      return { ...cell, text: lineOf(blocks), lines: paragraphs, isCounted, isMerged, width: widthOf(properties) }
     })
     const inColumns = (texts: readonly string[]) =>
       read.flatMap(({ width }, index) => [texts[index]!, ...Array.from({ length: width - 1 }, () => '')])
@@ -167,7 +172,7 @@ class Pieces {
       return text || this._merged[column - width] || ''
     })
     for (const [index, cell] of read.entries()) if (cell.isMerged) cell.above = filled[index]!
-    const line: Line = { text: texts.join('\t'), level: 0, cells: texts }
+    const line: Line = { text: texts.join('\t'), level: 0, cells: texts, breaks: breaksIn(read) }
     if (read.some(cell => cell.isMerged)) line.typed = inColumns(filled).join('\t')
     if (column > read.length) line.starts = startsOf(read)
     this.all.push({

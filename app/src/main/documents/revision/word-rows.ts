@@ -11,8 +11,15 @@ export const cellsIn = ({ source, inner }: Element): Element[] =>
     child.name === 'w:tc' ? child : WRAPPERS.has(child.name) ? cellsIn(child) : [],
   )
 
+export interface CellLine {
+  source: string
+  text: string
+}
+
 export interface Cell extends Element {
   text: string
+  /** Its paragraphs, also the empty ones. */
+  lines: readonly CellLine[]
   /** Word counts something in it, which no text of a row shows apart. */
   isCounted: boolean
   /** In columns. */
@@ -29,6 +36,48 @@ export const startsOf = (cells: readonly Pick<Cell, 'width'>[]): number[] =>
 export const widthOf = (properties: string): number =>
   Math.max(1, Number(/<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(properties)?.[1] ?? 1))
 
+const saying = ({ lines }: Cell): readonly CellLine[] => lines.filter(({ text }) => text)
+
+/** Where the text of a row has a blank between two lines of a cell. */
+export function breaksIn(cells: readonly Cell[]): number[] {
+  let start = 0
+  return cells.flatMap(cell => {
+    const lines = saying(cell).map(({ text }) => text)
+    const isRead = lines.join(' ') === cell.text
+    const ends = lines.slice(1).map((_, index) => start + lines.slice(0, index + 1).join(' ').length)
+    start += cell.text.length + cell.width
+    return isRead ? ends : []
+  })
+}
+
+/** The cell whose lines are known apart: "\v" ends each of them, and "\n" begins a new one. */
+function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefined {
+  const texts = wanted.split('\v')
+  if (texts.length === 1 || texts.length !== saying(cell).length) return undefined
+  let changed = ''
+  let more: string[] = []
+  for (const { source, text } of cell.lines) {
+    if (!text) {
+      // A free line is there to be written on.
+      const next = more.shift()
+      changed += next === undefined ? source : paragraphFrom(source, next)
+      continue
+    }
+    changed += more.map(line => paragraphFrom(source, line)).join('')
+    const [own, ...others] = texts
+      .shift()!
+      .split('\n')
+      .filter(line => line.trim())
+    more = others
+    if (own !== undefined) changed += own === text ? source : (withWords(source, text, own.trim(), isQuoted) ?? source)
+  }
+  const last = saying(cell).at(-1)!.source
+  changed += more.map(line => paragraphFrom(last, line)).join('')
+  const [first] = cell.lines
+  const start = cell.source.indexOf(first!.source, cell.inner[0])
+  return cell.source.slice(0, start) + (changed || '<w:p/>') + cell.source.slice(cell.inner[1])
+}
+
 export function withCells(row: string, own: readonly Cell[], now: NewLine): string | undefined {
   const { source, cells } = now.columns ? withColumns(row, own, now.columns, now.cells!) : { source: row, cells: own }
   const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
@@ -44,7 +93,8 @@ export function withCells(row: string, own: readonly Cell[], now: NewLine): stri
     const said = isSame
       ? cell.source
       : cell.text.trim()
-        ? withWords(cell.source, cell.text, words, now.isQuoted)
+        ? (withLines(cell, wanted[index]!, now.isQuoted) ??
+          withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted))
         : withNewText(cell.source, words)
     if (said === undefined) return undefined
     changed += source.slice(at, start) + said
@@ -123,7 +173,8 @@ function newCell(like: string, text: string, merged = ''): Cell {
   const opening = `<w:tc>${look}`
   const source = `${opening}${paragraphFrom(own?.source ?? '<w:p/>', text)}</w:tc>`
   const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
-  return { name: 'w:tc', source, inner, text: withoutEmphasis(text), isCounted: false, width: 1, isMerged: false }
+  const said = withoutEmphasis(text)
+  return { name: 'w:tc', source, inner, text: said, lines: [], isCounted: false, width: 1, isMerged: false }
 }
 
 /**
