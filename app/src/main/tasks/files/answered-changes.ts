@@ -163,7 +163,8 @@ async function makeNew(
   text: string,
 ): Promise<StepNote[]> {
   const { place, step } = work
-  const form = await formOf(work, documents, text)
+  const [best] = await likely(work, documents, text)
+  const form = best && isFormOf(best, text) ? best.document : undefined
   if (isStopped(step)) return []
   const own = documentIn(text).trim()
   // A workbook is more than a text can be, but Excel opens this.
@@ -241,8 +242,9 @@ async function likely(work: Work, documents: readonly KnownDocument[], text: str
     )
 }
 
-const formOf = async (work: Work, documents: readonly KnownDocument[], text: string) =>
-  (await likely(work, documents, text))[0]?.document
+/** An invitation to a meeting may repeat half its lines from the last minutes, and yet has little of these. */
+const isFormOf = ({ document, known }: Trial, text: string): boolean =>
+  passagesIn(text).length > 0 || known === 1 || known * text.length >= KNOWN * document.text.length
 
 async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocument[]): Promise<StepNote[]> {
   const { answer, round } = work
@@ -259,8 +261,8 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
 
 /** Marks that name no file, though there are several. */
 async function workInUnnamed(work: AnsweredWork, documents: readonly KnownDocument[]): Promise<StepNote[]> {
-  const document = await formOf(work, documents, work.answer)
-  return document ? workInLikely(work, documents, document) : makeNew(work, documents, '', work.answer)
+  const [best] = await likely(work, documents, work.answer)
+  return best ? workInLikely(work, documents, best.document) : makeNew(work, documents, '', work.answer)
 }
 
 async function workInLikely(work: AnsweredWork, documents: readonly KnownDocument[], document: KnownDocument) {

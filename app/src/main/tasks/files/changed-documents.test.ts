@@ -163,6 +163,8 @@ test.each<[string, string, string, string, string[]]>([
   ['the contract, misnamed a little', '《合同》', PAIR, '合同.docx', changed],
   ['a new contract after its form', '李四合同.docx', PAIR, '李四合同.docx', changed],
   ['a letter', '催货函.docx', '请尽快发货。', '催货函.docx', ['请尽快发货。']],
+  ['a notice that repeats a clause', '通知.docx', `请备货。\n\n${LINES[2]}`, '通知.docx', ['请备货。', LINES[2]!]],
+  ['an excerpt', '价格.docx', LINES[2]!, '价格.docx', [LINES[2]!]],
 ])('what stands between the marks is for %s, and nobody sees them', async (_what, named, text, name, lines) => {
   const answer = ({ body }: ModelRequest) => {
     const [, sign] = /【交付(\d{4})：合同\.docx】/.exec(body.messages[0]!.content)!

@@ -72,7 +72,8 @@ async function copyTo(file: string, folder: string, name: string): Promise<strin
 /** New text alone finds a place only as an addition. */
 export const forMore = (words: string): Change['wish'] => ({ words, places: [], isNew: true })
 
-const withAll = (words: string): Change['wish'] => ({ words, isAll: true })
+/** What its writer has left out belongs to the other document. */
+const asWhole = (words: string): Change['wish'] => ({ words, isAll: true, isWhole: true })
 
 interface Wanted extends Omit<Change, 'file'> {
   /** Says what isn't clear about the version. */
@@ -153,7 +154,7 @@ export async function copyOfForm(
   path: string,
   { form, isMeant = () => true, ...change }: Pick<Wanted, 'version' | 'isMeant' | 'isAnswered'> & { form: string },
 ): Promise<StepNote[] | undefined> {
-  const notes = await changeDocument(place, step, path, { ...change, file: form, wish: withAll(place.wish), isMeant })
+  const notes = await changeDocument(place, step, path, { ...change, file: form, wish: asWhole(place.wish), isMeant })
   if (!notes || !existsSync(path)) return notes
   await noteTemplate(place.task, path, form)
   return [{ kind: 'made-new', path, from: form }, ...notes.filter(({ kind }) => kind !== 'worked-in')]
