@@ -3,6 +3,7 @@
  * question, a refusal, a letter that quotes a contract. The marks bear a sign of the step's own, which no quoted text can
  * know, and may name the file that the text is for. They are an inner matter of the platform: nobody is shown them.
  */
+import { withoutBlankEnd } from './row-end'
 
 /** The same for the same id, also after a restart. */
 export function signFor(id: string): string {
@@ -57,8 +58,7 @@ export function handedIn(answered: string, sign: string): HandedIn[] {
   return parts.flatMap((file, index) => {
     if (index % 2 > 0) return []
     const [text = '', ...behind] = parts[index + 1]!.split(end)
-    // The tabs at its end are empty cells of a row.
-    return { file: (file ?? '').trim(), text: text.trimStart().replace(/[^\S\t]+$/, ''), isWhole: behind.length > 0 }
+    return { file: (file ?? '').trim(), text: withoutBlankEnd(text.trimStart()), isWhole: behind.length > 0 }
   })
 }
 

@@ -2,6 +2,7 @@
  * The lines of a text while pairs of passages are worked in. All quotations are looked up in the text as it was, so that
  * what one pair writes is no place for another.
  */
+import { withoutBlankEnd } from '../../../shared/row-end'
 import { matchLines } from './alignment'
 import type { NewLine, Plan } from './body'
 import { type Line, numberAt, spokenOf, withoutNumber, withoutShown } from './lines'
@@ -379,7 +380,7 @@ const shown = ({ number = '', text }: Line): string => number + text
 
 /** The tabs around one are empty cells. */
 export const linesOf = (passage: string): string[] =>
-  passage.split('\n').flatMap(line => (line.trim() ? line.replace(/^[^\S\t]+|[^\S\t]+$/g, '') : []))
+  passage.split('\n').flatMap(line => (line.trim() ? withoutBlankEnd(line).replace(/^[^\S\t]+/, '') : []))
 
 /** Where a line begins with these words, with or without its number, and what it says behind them. */
 function beginningOf(line: Line | undefined, said: string): { at: number; rest: string } | undefined {

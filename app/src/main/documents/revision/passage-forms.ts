@@ -2,6 +2,7 @@
  * How somebody shows changes: as pairs of a passage as it stands and as it shall read, or of a passage and what comes
  * behind it. Whoever has no tools is asked for one form of them, and some models set other labels.
  */
+import { withoutBlankEnd } from '../../../shared/row-end'
 import { isClosing } from '../remarks'
 import { likeness, spokenOf } from './lines'
 
@@ -133,7 +134,7 @@ function asItStands(quoted: string, before: readonly Passage[]): string {
 }
 
 const withoutBlanks = (said: string, isInline = false): string =>
-  said.replace(isInline ? /^\s+/ : /^(?:\s*\n| +)/, '').replace(/[^\S\t]+$/, '')
+  withoutBlankEnd(said.replace(isInline ? /^\s+/ : /^(?:\s*\n| +)/, ''))
 
 /** Closes all pairs or each of them. Whoever quotes it, too, or writes it twice, means text by it. */
 function beforeEnd(said: string, old: string): { text: string; isClosed: boolean } {
