@@ -67,9 +67,20 @@ export async function changedCopy(
 /** Whether a version begins as the text does, and no line of it stands for what it leaves out. Else it may be a mere part. */
 export function isOfWhole(version: string, text: string): boolean {
   const beginningOf = (said: string) => /\p{L}.*/u.exec(said)?.[0].replace(/[^\p{L}\p{N}]/gu, '')
-  const isRemark = (line: string) => isPlaceholder(line) || (/^[\s>*#-]*[（(【[]/.test(line) && SAYS_SAME.test(line))
-  return beginningOf(version) === beginningOf(text) && !version.split('\n').some(isRemark)
+  return beginningOf(version) === beginningOf(text) && !version.split('\n').some(isOfRest)
 }
+
+/** "（其余内容不变）" */
+const isOfRest = (line: string): boolean =>
+  isPlaceholder(line) || (/^[\s>*#-]*[（(【[]/.test(line) && SAYS_SAME.test(line))
+
+/** Without the lines that stand for what a version leaves out. */
+export const withoutRest = (version: string): string =>
+  version
+    .split('\n')
+    .filter(line => !isOfRest(line))
+    .join('\n')
+    .trim()
 
 const bytesOf = async (file: WordFile): Promise<Uint8Array> =>
   typeof file === 'string' ? await readFile(file) : Buffer.from(file)

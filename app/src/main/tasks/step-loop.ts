@@ -27,7 +27,7 @@ import { workplaceOf } from './files/placing'
 import { changedFiles, snapshotDir } from './files/round-artifacts'
 import { reportStrayMedia } from './files/round-deliverables'
 import { findMade, lastMadeOf, newestOf, oldOriginals, originOf, takeAttachments } from './files/versions'
-import { isLessWanted } from './files/what-is-meant'
+import { asideOf, isLessWanted } from './files/what-is-meant'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { unansweredCallsNotes } from './outside-calls'
@@ -206,7 +206,7 @@ async function settleFiles(
   const asked = { context, place: { wish }, step, connection }
   // Whoever has no tools has named each change, or was asked about it already.
   const isMeant = async () =>
-    step.status === 'done' && (step.isTextOnly === true || (await isLessWanted(asked, answerOf(step))))
+    step.status === 'done' && (step.isTextOnly === true || (await isLessWanted(asideOf(asked), answerOf(step))))
   // After a single agent the user may take its change back.
   const isLooked = round.plans.length === 1 && step.status === 'done' && task.mainFile !== null
   const notes = await kept.settle(step, { foreign, wish, isLooked, isLessWanted: isMeant }).catch(error => {

@@ -30,7 +30,6 @@ import { type Wanted, Wish, wordsOf } from './wish'
 export type { Changed } from './body'
 export {
   CHANGES_HERE,
-  mayShowChanges,
   type Passage,
   passageAsked,
   passagesAsked,

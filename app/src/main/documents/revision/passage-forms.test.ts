@@ -1,6 +1,6 @@
 /** Each way in which models show two changes brings in both, and nothing of the way itself. */
 import { expect, test } from 'vitest'
-import { changedText, mayShowChanges } from '.'
+import { changedText } from '.'
 
 const PAYMENT = '第二条 付款期限为30天。'
 const PENALTY = '第三条 违约金为1%。'
@@ -13,6 +13,10 @@ test.each([
     'pairs with remarks in and behind them',
     `**【原文】** ${PAYMENT}\n**【改为】** ${LATER}\n\n**【原文】** ${PENALTY}\n**【改为】** ${MORE}（由1%提高到3%）\n\n以上两处已按您的要求修改，其他条款保持不变。`,
   ],
+  [
+    'pairs in one line, with bold marks',
+    `**【原文】**付款期限为30天**【改为】**付款期限为45天\n**【原文】**违约金为1%**【改为】**违约金为3%（比例由1%改为3%）\n**【完】**`,
+  ],
   ['half quotations', '【原文】30天\n【改为】45天\n【原文】1%\n【改为】3%'],
   ['English labels', `Original: ${PAYMENT}\nRevised: ${LATER}\n\nOriginal: ${PENALTY}\nRevised: ${MORE}`],
   ['titles with numbers', `修改一\n原文：${PAYMENT}\n修改后：${LATER}\n\n修改二\n原文：${PENALTY}\n修改后：${MORE}`],
@@ -21,6 +25,16 @@ test.each([
 ])('%s', (_what, answer) => {
   const { content, unplaced } = changedText(CONTRACT, answer, '付款期限改为45天，违约金改为3%')
   expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
+})
+
+test.each([
+  ['**30天**', '**45天**'],
+  ['付款期限为**30天**。', '付款期限为**45天**（从2027年3月起改为**60天**）。'],
+])('what is bold or in brackets in a passage stays so: %s', (old, now) => {
+  const text = '第二条 付款期限为**30天**。\n\n第三条 违约金为1%。\n'
+  const answer = `【原文】${old}【改为】${now}\n**【原文】**1%**【改为】**3%\n**【完】**`
+  const changed = text.replace(old, now).replace('1%', '3%')
+  expect(changedText(text, answer, '改为45天').content).toBe(changed)
 })
 
 const SECRET = '第三条 双方保密。'
@@ -44,15 +58,6 @@ test('the closing mark, and labels such as "修改后：", may be text themselve
   const text = '第九章 重逢\n\n修改后：待定\n\n全书终【完】\n'
   const answer = '【原文】修改后：待定【改为】修改后：见附件\n【原文】全书终【完】【改为】第一部终【完】\n【完】'
   expect(changedText(text, answer, '改成第一部').content).toBe('第九章 重逢\n\n修改后：见附件\n\n第一部终【完】\n')
-})
-
-test.each([
-  ['电话：0571-12345678', '传真：0571-88888888'],
-  ['签订日期：2026年3月2日', '到期日：2027年3月3日'],
-  ['第一条 甲方付款。', '补充：甲方应在收到发票后付款。'],
-  ['- 苹果5斤\n+ 可选：橙子2斤', '- 牛奶2箱\n+ 可选：酸奶1箱'],
-])('a new line beside its like seems to show no change: %s', (text, line) => {
-  for (const answer of [line, `${text}\n${line}`]) expect(mayShowChanges(answer, text)).toBe(false)
 })
 
 test('a new clause at the end of a passage is no title of the next one', () => {

@@ -4,7 +4,6 @@
  */
 import { withoutBlankEnd } from '../../../shared/row-end'
 import { isClosing } from '../remarks'
-import { likeness, spokenOf } from './lines'
 
 export interface Passage {
   old: string
@@ -56,49 +55,23 @@ export function passagesIn(answer: string): Passage[] {
   return asked.length > 0 ? asked : labelledPassages(answer)
 }
 
-const LABELLED = /^[\s*_#>•-]*(?:\d{1,2}[.)、]\s*)?([\p{L}][\p{L} ]{0,24}?)[*_ ]{0,4}[：:](.+)$/u
+/** Some set them in bold. */
+const ASKED = new RegExp(`(\\*\\*)?(${OLD}|${NOW}|${MORE}|${END})[：:]?\\1[：:]?`, 'g')
+const ASKED_NOW = new RegExp(`${NOW}|${MORE}`)
 
-/** In characters. Whoever writes more gives a text, and no changes. */
-const LONGEST_LIST = 20_000
-/** What a single label stands before has so much in common with a line of the text. "传真：…" is one more beside "电话：…". */
-const REWORDED = 0.6
-const BARE_DIFF = /^[- ].*\n+\+/m
-
-/**
- * Whether an answer may show its changes under labels of its own: "Current: …" and "Updated: …", the second alone, or the
- * signs of a diff. "甲方：…" and "乙方：…" look the same, so this decides nothing but whether to ask.
- */
-export function mayShowChanges(answer: string, text: string): boolean {
-  if (answer.length > LONGEST_LIST || passagesIn(answer).length > 0) return false
-  // The signs of a diff without a fence may be those of a list, as in the text.
-  if (BARE_DIFF.test(answer)) return !BARE_DIFF.test(text)
-  const known = bare(text)
-  const isThere = (words: string) => bare(words) !== '' && known.includes(bare(words))
-  const isReworded = (said: string) => {
-    const start = bare(said).slice(0, bare(said).length / 3)
-    return (
-      isThere(start) && text.split('\n').some(line => bare(line).includes(start) && commonIn(line, said) >= REWORDED)
-    )
-  }
-  // Some stand above what they belong to.
-  const entries = answer.replace(/(?<=[：:][*_ ]{0,4})\s*\n\s*/g, '').split('\n')
-  return entries.some(entry => {
-    const [, label = '', said = ''] = LABELLED.exec(entry) ?? []
-    return label !== '' && !isThere(label + said) && (isThere(said) || (!isThere(label) && isReworded(said)))
+function withPlainLabels(answer: string): string {
+  let end = 0
+  return answer.replace(ASKED, (found: string, bold: string | undefined, label: string, at: number) => {
+    // In "**30天**【改为】**45天**" it is the words that are bold.
+    const isOfWords = bold && answer.slice(end, at).split(bold).length % 2 === 0
+    end = at + found.length - (isOfWords ? bold.length : 0)
+    return isOfWords ? bold + label + bold : label
   })
 }
 
-const bare = (words: string): string => words.replace(/[^\p{L}\p{N}]/gu, '')
-const commonIn = (one: string, other: string): number =>
-  likeness(spokenOf({ text: one, level: 0 }), spokenOf({ text: other, level: 0 }))
-
-/** Some set them in bold. */
-const ASKED = new RegExp(`((?<!\\S)\\*\\*)?(${OLD}|${NOW}|${MORE}|${END})[：:]?\\1[：:]?`, 'g')
-const ASKED_NOW = new RegExp(`${NOW}|${MORE}`)
-
 function askedPassages(answer: string): Passage[] {
   if (!hasAskedPassages(answer)) return []
-  const [before = '', ...pairs] = answer.replace(ASKED, '$2').split(OLD)
+  const [before = '', ...pairs] = withPlainLabels(answer).split(OLD)
   const isTitled = areTitled(before, pairs)
   const passages = pairs.flatMap((pair, at): Passage[] => {
     const label = ASKED_NOW.exec(pair) ?? NOW_LABEL.exec(pair)
@@ -179,11 +152,11 @@ function areTitled(before: string, pairs: readonly string[]): boolean {
 const passageOf = (old: string, now: string): Passage[] =>
   old ? [{ old, now: now === GONE ? '' : withoutAccount(now, old) }] : []
 
-/** "（由1%提高到3%）" tells of a change and is no part of it. */
+/** "（由1%提高到3%）" tells of a change and is no part of it: what was changed stands in the old passage. */
 const ACCOUNT =
-  /[（(](?:(?:由|从|原为)[^（）()]{1,40}(?:为|到|至|成)[^（）()]{1,40}|changed from [^()]{1,80})[）)](?=[。.]?$)/gim
+  /[（(][^（）()]{0,12}?(?:由|从|原为|changed from) ?([\d.:%]+|[^（）()]{2})[^（）()]{0,40}?(?:为|到|至|成|to)[^（）()]{1,40}[）)](?=[。.]?$)/gim
 const withoutAccount = (now: string, old: string): string =>
-  now.replace(ACCOUNT, account => (old.includes(account) ? account : ''))
+  now.replace(ACCOUNT, (account, from: string) => (old.includes(account) || !old.includes(from) ? account : ''))
 
 /** Behind the last pair, where nobody has closed it. */
 const DONE =

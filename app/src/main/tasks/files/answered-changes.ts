@@ -138,7 +138,7 @@ async function keep({ place, round }: AnsweredWork, path: string): Promise<void>
 /** The first agent has written an outline as the main document, and the next one the text. */
 async function writeOut(work: AnsweredWork, outline: KnownDocument): Promise<StepNote[]> {
   const { path, name } = outline
-  const meant = await changesMeant(asideOf(work), name, outline.text, work.answer)
+  const meant = (await changesMeant(asideOf(work), name, outline.text, work.answer)) ?? ''
   if (meant === 'none') return []
   if (passagesIn(meant).length > 0) return change(work, outline, meant)
   const text = meant && (await textMeant(work, withoutMarks(work.answer)))
@@ -306,7 +306,7 @@ async function changeSeveral(
     const own = passages.filter((_, index) => (places[index]![0] ?? documents[0]) === document)
     const text = isPlain
       ? own.map(passageAsked).join('\n')
-      : await changesMeant(asideOf(work), document.name, document.text, answer)
+      : ((await changesMeant(asideOf(work), document.name, document.text, answer)) ?? '')
     if (passagesIn(text).length > 0) notes.push(...(await change(work, document, text)))
   }
   return notes.length > 0 ? notes : [{ kind: 'undecided', paths: documents.map(({ path }) => path) }]

@@ -57,6 +57,7 @@ const whenAsked =
       : replies[Math.min(messages.filter(({ role }) => role === 'assistant').length, replies.length - 1)]!
   }
 const changed = LINES.map(line => line.replace('六十日', '三十日'))
+const PAIR = '【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。'
 const saved = (content: string): Reply => callTools(['save_file', { path: '合同.docx', content }])
 
 test.each([
@@ -74,7 +75,7 @@ test.each([
   ['a file with the whole text', saved(changed.join('\n')), ['写作']],
 ] as [string, Reply, string[]][])('%s changes one clause of the attached contract', async (_what, reply, skillIds) => {
   const replies = [reply, ['已修改并保存。']]
-  await using server = await startModelServer(whenAsked('change', replies))
+  await using server = await startModelServer(whenAsked('change', replies, PAIR))
   const desk = scratchDir()
   const file = contractIn(desk)
   const original = readFileSync(file)
@@ -115,12 +116,39 @@ test.each([
   ['1. 交期\n   From: "乙方应在六十日内交货。"\n   To: "乙方应在三十日内交货。"', changed[2]],
   ['第一批：六十日内交货。\n第二批：三十日内交货。', '第二条 第一批六十日、第二批三十日内交货。'],
   ['修改如下：\n\n- 乙方应在六十日内交货。\n+ 乙方应在三十日内交货。', changed[2]],
+  ['| 原内容 | 修改后 |\n| --- | --- |\n| 乙方应在六十日内交货。 | 乙方应在三十日内交货。 |', changed[2]],
+  ['{"修改": [\n{"原文": "乙方应在六十日内交货。", "修改后": "乙方应在三十日内交货。"}\n]}', changed[2]],
+  ['已调整：\n- 交货期：六十日 → 三十日', changed[2]],
 ])('who seems to show a change under labels of its own says what the change is: %s', async (answer, clause) => {
   await using server = await startModelServer(whenAsked('change', [[answer]], `【原文】${LINES[2]}【改为】${clause}`))
   const file = contractIn(scratchDir())
   await through(taskRunner(server), { message: '交货期改成三十日', attachments: [{ name: '合同.docx', path: file }] })
   expect(paragraphsOf(file)).toEqual(LINES.with(2, clause!))
 })
+
+test('who wants all of a new text added has no need to write it twice, and what it says of the rest stays out', async () => {
+  const answer = '第四条 乙方应在六十日内交货前通知甲方。\n\n（原第四条顺延，其余内容不变）'
+  const changes = `【原文】${LINES[3]}【此后新增】（新写的内容）【完】`
+  await using server = await startModelServer(whenAsked('change', [[answer]], changes))
+  const file = contractIn(scratchDir())
+  await through(taskRunner(server), { message: '加一条通知', attachments: [{ name: '合同.docx', path: file }] })
+  expect(paragraphsOf(file)).toEqual(LINES.toSpliced(4, 0, answer.split('\n')[0]!))
+})
+
+test.each([[[]], [['写作']]])(
+  'where nobody says what a list of changes is for, the contract stays, and its user is told: %s',
+  async skillIds => {
+    const list = '- 交货期：六十日 → 三十日'
+    const replies: Reply[] = skillIds.length > 0 ? [saved(list), ['已保存。']] : [[list]]
+    await using server = await startModelServer(whenAsked('change', replies, list))
+    const file = contractIn(scratchDir())
+    const attachments = [{ name: '合同.docx', path: file }]
+    const task = await through(taskRunner(server), { message: '交货期改成三十日', attachments, skillIds })
+    const result = skillIds.length > 0 ? join(task.projectDir, '合同.docx') : file
+    expect(paragraphsOf(result)).toEqual(LINES)
+    expect(task.finalText).toContain('里没有这些改动')
+  },
+)
 
 test.each([
   ['a question', '交货期是多久？', '第二条规定，乙方应在六十日内交货，也就是两个月。'],
@@ -155,8 +183,6 @@ test.each([
   expect(paragraphsOf(file)).toEqual(LINES)
   expect(finalText).toContain(note)
 })
-
-const PAIR = '【原文】乙方应在六十日内交货。【改为】乙方应在三十日内交货。'
 
 test.each<[string, string, string, string, string[]]>([
   ['the contract', '合同.docx', PAIR, '合同.docx', changed],
@@ -337,8 +363,8 @@ test.each<[string, string, string, boolean, string[]]>([
   ['a saved table without the last row', '话筒不要了', asMarkdown(ROWS.slice(0, 3)), true, ROWS.slice(0, 3)],
 ])('%s changes the table, and nothing around it', async (_what, message, text, isSaved, rows) => {
   const reply: Reply = isSaved ? callTools(['save_file', { path: '清单.docx', content: text }]) : [text]
-  const gone = `【原文】${ROWS[3]}\n【改为】（删除）\n【完】`
-  await using server = await startModelServer(whenAsked('change', [reply, ['已改好。']], gone))
+  const changes = `【原文】${ROWS[3]}\n${rows.length > ROWS.length ? `【此后新增】${BOARD}` : '【改为】（删除）'}\n【完】`
+  await using server = await startModelServer(whenAsked('change', [reply, ['已改好。']], changes))
   const file = join(scratchDir(), '清单.docx')
   const lines = `
 rows = [row.split('\\t') for row in json.loads(args[1])]
@@ -502,15 +528,22 @@ test('a table that is open elsewhere keeps its change beside it, and later round
   expect(readdirSync(projectDir).filter(name => name.endsWith('.md'))).toEqual([])
 })
 
+/** Whoever is asked what a lone clause changes adds nothing to it. */
+function inTurn(replies: readonly Reply[]) {
+  const left = [...replies]
+  return ({ body: { messages } }: ModelRequest): Reply =>
+    messages[0]!.content.includes('一份文件要怎么改') ? ['无'] : left.shift()!
+}
+
 test('later rounds work on the newest version, though the old attachment comes along again', async () => {
   const replies = [saved(changed[2]!), ['已保存'], saved('第三条 合同总价4600元。'), ['已保存']]
-  await using server = await startModelServer(({ index }) => replies[index]!)
+  await using server = await startModelServer(inTurn(replies))
   const runner = taskRunner(server)
   const again = { attachments: [{ name: '合同.docx', path: contractIn(scratchDir()) }], skillIds: ['写作'] }
   const { id, projectDir } = await through(runner, { message: '交货期改成三十日', ...again })
   await through(runner, { message: '总价4600', continueTaskId: id, ...again })
   expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(changed.map(line => line.replace('4200', '4600')))
-  const shown = server.requests[2]!.body.messages.map(({ content }) => content).join('')
+  const shown = server.requests[3]!.body.messages.map(({ content }) => content).join('')
   expect([shown.includes('三十日内交货'), shown.includes('六十日内交货')]).toEqual([true, false])
 })
 
@@ -520,7 +553,7 @@ test('of what comes along with a later round, only a new version of a document t
   const answers = ['第三条 违约金2%。', '第三条 违约金3%。', '第三条 违约金4%。']
   const replies = [callTools(['save_file', { path: '合同.md', content: '第二条 三十日内交货。' }]), ['已保存']]
   const said = answers.flatMap(answer => [[answer], ['change'], ['1-1']])
-  await using server = await startModelServer(({ index }) => [...replies, ...said][index]!)
+  await using server = await startModelServer(inTurn([...replies, ...said]))
   const { finish } = taskRunner(server)
   const desk = scratchDir()
   const given = (folder: string, name: string, content: string) => {
@@ -732,6 +765,7 @@ test('whoever wants one chapter left, and gets that, is asked nothing that its a
     callTools(['save_file', { path: 'a.md', content: '# 第八章 进度\n\n工期六十天。\n' }]),
     ['好'],
     ['全文'],
+    ['yes'],
   ]
   await using server = await startModelServer(({ index }) => replies[index]!)
   const file = join(scratchDir(), 'a.md')

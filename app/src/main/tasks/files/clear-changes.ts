@@ -4,15 +4,17 @@
  */
 import { basename } from 'node:path'
 import type { Limits } from '../../../system/workers'
-import { type ChangedCopy, changedCopy } from '../../documents/changed-document'
+import { type ChangedCopy, changedCopy, isOfWhole } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
-import { mayShowChanges, passagesIn, wordsOf } from '../../documents/revision'
+import { passagesIn, wordsOf } from '../../documents/revision'
 import type { Change } from '../../documents/revision/word-file'
-import { type AskAside, changesMeant } from './what-is-meant'
+import { type AskAside, changesMeant, isLessWanted } from './what-is-meant'
 
 export interface ClearCopy extends ChangedCopy {
   /** The version has taken the place of the whole text. */
   isWhole: boolean
+  /** Nobody has said what the version is, so that the text stays. */
+  isUnclear?: true
 }
 
 /** `first` is what the comparison alone has made of it. Nothing where that stays. */
@@ -25,17 +27,24 @@ export async function clearCopy(
 ): Promise<ClearCopy | null> {
   const { version, wish } = change
   const text = 'text' in version ? version.text : typeof version.file === 'string' ? await textOf(version.file) : ''
-  // A text that was translated, or written anew, has lines that no comparison finds.
-  const isLost = first.unplaced.length > 0 && passagesIn(text).length === 0
-  const isOpen = first.kept.length > 0 || first.isRetold || isLost
   if (!text) return null
   const file = typeof change.file === 'string' ? change.file : path
   const before = await textOf(file)
-  if (!isOpen && !mayShowChanges(text, before)) return null
+  const isPairs = passagesIn(text).length > 0
+  const isShort = 2 * linesIn(text).length < linesIn(before).length
+  // Tables, records and lists may tell of changes in any form, and then stand in no document.
+  const isNews = first.changes + first.unplaced.length > 0
+  const mayTell = !isPairs && isNews && (isShort || !isOfWhole(text, before)) && seemsToTell(text, before)
+  // A text that was translated, or written anew, has lines that no comparison finds.
+  const isLost = first.unplaced.length > 0 && !isPairs
+  if (!mayTell && !isLost && first.kept.length === 0 && !first.isRetold) return null
   const said = await changesMeant(ask, basename(path), before, text)
   const isWhole = said === 'whole'
+  // A hasty word takes nobody's document.
+  const isHasty = isWhole && isShort && !(await isLessWanted(ask, text))
+  const isNothing = !said || said === 'none' || isHasty
+  if (isNothing && mayTell && first.known < 1 && said !== undefined) return unchanged(file, first, text)
   // Whoever was written over has changes of his own there.
-  const isNothing = said === '' || said === 'none'
   if (isNothing || (isWhole && typeof wish !== 'string' && wish.before !== undefined)) return null
   const words = wordsOf(wish)
   const meant = isWhole
@@ -43,3 +52,31 @@ export async function clearCopy(
     : { ...change, version: { text: said }, wish: { words, isAll: true } as const }
   return { ...(await changedCopy(path, meant, limits)), isWhole }
 }
+
+const linesIn = (text: string): string[] => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
+
+/** In letters. As many in a row are no coincidence. */
+const QUOTED = 6
+
+/** Whoever tells of a change quotes what stands there, or draws an arrow. So may a new text: its author is asked. */
+function seemsToTell(version: string, text: string): boolean {
+  if (version.includes('→') && !text.includes('→')) return true
+  const piecesOf = (line: string) => {
+    const letters = line.replace(/[^\p{L}\p{N}]/gu, '')
+    return Array.from({ length: Math.max(0, letters.length - QUOTED + 1) }, (_, at) => letters.slice(at, at + QUOTED))
+  }
+  const known = new Set(text.split('\n').flatMap(piecesOf))
+  return version.split('\n').some(line => piecesOf(line).some(piece => known.has(piece)))
+}
+
+/** Its reader gets what it says from the note of it. */
+const unchanged = (file: string, first: ChangedCopy, text: string): ClearCopy => ({
+  ...first,
+  file,
+  changes: 0,
+  unplaced: linesIn(text),
+  kept: [],
+  isWhole: false,
+  isUnclear: true,
+  [Symbol.asyncDispose]: async () => {},
+})

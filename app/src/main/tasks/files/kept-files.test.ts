@@ -139,7 +139,11 @@ test('five rounds, each of which saves its own chapter as the report, leave a re
   const rewritten = (each: number) => `第${each}章改好的正文。`
   const versions = [chapters(1, 2, 3, 4, 5, 6), ...[1, 2, 3, 4, 5].map(each => `# 第${each}章\n\n${rewritten(each)}\n`)]
   const saveAs = (content: string) => callTools(['save_file', { path: '报告.docx', content }])
-  await using server = await startModelServer(rounds(...versions.map(saveAs)))
+  const saves = rounds(...versions.map(saveAs))
+  await using server = await startModelServer(request => {
+    const [, each] = /为它新写的内容：\s+(?:# )?第(\d)章/.exec(request.body.messages.at(-1)!.content) ?? []
+    return each ? `【原文】第${each}章的正文，写到这里。【改为】${rewritten(Number(each))}【完】` : saves(request)
+  })
   const { finish } = taskRunner(server)
   const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
   for (const round of [1, 2, 3, 4, 5])

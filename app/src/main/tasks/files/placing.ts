@@ -102,8 +102,9 @@ export async function changeDocument(
     await using clear = asked ? await clearCopy(asideOf(asked), path, change, first, limitsFor(step)) : null
     const changed = clear ?? first
     const sizeBefore = (await statOf(path))?.size
-    // A version that was written over it has lost what is kept.
-    const isLacking = change.file !== undefined && change.file !== path && changed.kept.length > 0
+    // A version that was written over it has lost what is kept, or all of it where nothing is worked in.
+    const isKept = changed.kept.length > 0 || clear?.changes === 0
+    const isLacking = change.file !== undefined && change.file !== path && isKept
     const isDue = changed.changes > 0 || isLacking || !existsSync(path)
     const at = isDue ? await putInPlace(place, path, changed.file) : path
     const done = { ...changed, isWhole: clear?.isWhole === true }

@@ -7,6 +7,7 @@ import { answeredChoice, type Choice, YES_OR_NO } from '../../../system/choices'
 import { errorText, truncate } from '../../../system/util'
 import { askOnce } from '../../connections/llm-once'
 import { documentMeant } from '../../documents/answered-text'
+import { withoutRest } from '../../documents/changed-document'
 import { seemsRefused } from '../../documents/remarks'
 import { passagesAsked, passagesIn } from '../../documents/revision'
 import { addCost, reportedCost } from '../../model-loop/tokens'
@@ -51,20 +52,27 @@ const says = async (ask: AskAside, ...question: [string, string, string]): Promi
 
 /** In characters. A longer document leaves a model no room for its answer. */
 const LONGEST_DOCUMENT = 40_000
+/** In the place of a new version, so that nobody has to write it twice. */
+const ALL_HERE = '（新写的内容）'
 
 /**
  * The changes of a new version that leaves something unclear, as pairs of passages: what it lacks may be meant to go, and
  * what it repeats to stand there twice. "whole" where it takes the place of all that there is, "none" where it changes
- * nothing, and empty where nobody says.
+ * nothing, and empty where its author doesn't say. Nothing where both are too long to ask.
  */
-export async function changesMeant(ask: AskAside, name: string, text: string, version: string): Promise<string> {
-  if (text.length + version.length > LONGEST_DOCUMENT) return ''
+export async function changesMeant(
+  ask: AskAside,
+  name: string,
+  text: string,
+  version: string,
+): Promise<string | undefined> {
+  if (text.length + version.length > LONGEST_DOCUMENT) return undefined
   const said = await ask(
     '你只写出一份文件要怎么改。',
     `《${name}》现在的内容：\n${text}\n\n为它新写的内容：\n${version}\n\n请按用户的要求，写出《${name}》的全部改动。` +
-      `${passagesAsked()}新写的内容要代替原来的全文时，只回答“全文”。《${name}》不用改动时，只回答“无”。`,
+      `${passagesAsked()}要把新写的内容全部原样加进去时，【此后新增】后面只写${ALL_HERE}。新写的内容要代替原来的全文时，只回答“全文”。《${name}》不用改动时，只回答“无”。`,
   )
-  if (passagesIn(said).length > 0) return said
+  if (passagesIn(said).length > 0) return said.replaceAll(ALL_HERE, () => withoutRest(version))
   const [word = ''] = /^\P{L}*(全文|无)\P{L}*$/u.exec(said)?.slice(1) ?? []
   return { 全文: 'whole', 无: 'none' }[word] ?? ''
 }
@@ -93,9 +101,9 @@ export async function pathsWritten(
 const NO_FILE: Choice<'none'> = { field: 'files|序号|文件', words: { none: '没有|无' } }
 
 /** Whether a document is to have less than before, as its user wants it. */
-export const isLessWanted = (asked: Asked, answer: string): Promise<boolean> =>
+export const isLessWanted = (ask: AskAside, answer: string): Promise<boolean> =>
   says(
-    asideOf(asked),
+    ask,
     '你只判断用户的要求。',
     answer,
     '文件里原有的一些内容现在没有了。用户是不是要求了删除、撤销、替换或缩短它们？',

@@ -50,7 +50,8 @@ export async function bringIn(
   const wanted = await withBefore(wish, path, earlier)
   await using first = await changedCopy(path, { version, wish: wanted })
   await using clear = await clearCopy(ask, path, { version, wish: wanted }, first)
-  const { file: changed, changes, unplaced, kept, known } = clear ?? first
+  // The plan has said that it belongs there.
+  const { file: changed, changes, unplaced, kept, known } = clear && !clear.isUnclear ? clear : first
   if (changes > 0) await replaceFileLater(path, createReadStream(changed))
   const outcome = { changes, unplaced, kept, known }
   const isClear = unplaced.length + kept.length === 0
