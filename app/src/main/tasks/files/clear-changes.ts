@@ -56,7 +56,7 @@ export async function clearCopy(
 const linesIn = (text: string): string[] => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
 
 /** In letters. As many in a row are no coincidence. */
-const QUOTED = 6
+const QUOTED = 5
 
 /** Whoever tells of a change quotes what stands there, or draws an arrow. So may a new text: its author is asked. */
 function seemsToTell(version: string, text: string): boolean {
