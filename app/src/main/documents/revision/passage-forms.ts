@@ -47,6 +47,9 @@ const NOW_LABEL = new RegExp(`${NOW}|${labelled(NOW_WORDS)}`, 'im')
 export const hasAskedPassages = (answer: string): boolean =>
   answer.includes(OLD) && [NOW, MORE].some(label => answer.includes(label))
 
+/** Whether some of it stands under a label such as "修改后：". */
+export const hasNowLabel = (answer: string): boolean => NOW_LABEL.test(answer)
+
 /** What stands before the first one. */
 export const beforePassages = (answer: string): string => answer.split(OLD_LABEL)[0]!
 

@@ -7,6 +7,7 @@ import type { Limits } from '../../../system/workers'
 import { type ChangedCopy, changedCopy, isOfWhole } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
 import { passagesIn, wordsOf } from '../../documents/revision'
+import { hasNowLabel } from '../../documents/revision/passage-forms'
 import type { Change } from '../../documents/revision/word-file'
 import { type AskAside, changesMeant, isLessWanted } from './what-is-meant'
 
@@ -56,11 +57,11 @@ export async function clearCopy(
 const linesIn = (text: string): string[] => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
 
 /** In letters. As many in a row are no coincidence. */
-const QUOTED = 5
+const QUOTED = 6
 
 /** Whoever tells of a change quotes what stands there, or draws an arrow. So may a new text: its author is asked. */
 function seemsToTell(version: string, text: string): boolean {
-  if (version.includes('→') && !text.includes('→')) return true
+  if ([hasNowLabel, (said: string) => said.includes('→')].some(tells => tells(version) && !tells(text))) return true
   const piecesOf = (line: string) => {
     const letters = line.replace(/[^\p{L}\p{N}]/gu, '')
     return Array.from({ length: Math.max(0, letters.length - QUOTED + 1) }, (_, at) => letters.slice(at, at + QUOTED))
