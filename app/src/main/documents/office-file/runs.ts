@@ -25,8 +25,10 @@ export const struck = (text: string): string => text.replace(/\S(?:.*\S)?/s, '~~
 
 /** Raised figures are powers, units or references. Lowered ones are mistaken only beside other figures. */
 export function scriptText({ text, raised: place }: FormattedRun, before: string, next = ''): string {
-  if (place > 0 && /^[\d+\-−=()n]+$/.test(text)) return raised(text)
-  if (place > 0 && /[\d)]$/.test(before) && /^[\d.+\-−]+$/.test(text)) return raised(text)
-  if (place < 0 && /^\d+$/.test(text) && (/\d$/.test(before) || /^\d/.test(next))) return lowered(text)
+  // A minus is typed as a dash, or as wide as a Chinese sign.
+  const signs = text.normalize('NFKC').replace(/[−–]/g, '-')
+  if (place > 0 && /^[\d+\-=()n]+$/.test(signs)) return raised(signs)
+  if (place > 0 && /[\d)]$/.test(before) && /^[\d.+-]+$/.test(signs)) return raised(signs)
+  if (place < 0 && /^\d+$/.test(signs) && (/\d$/.test(before) || /^\d/.test(next))) return lowered(signs)
   return text
 }

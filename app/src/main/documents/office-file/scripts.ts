@@ -1,8 +1,8 @@
 /** Raised and lowered signs in plain text: 10⁵ must not become 105. */
 
 const SIGNS = '0123456789+-=()n'
-const RAISED = new Map(Array.from(`${SIGNS}−`, (sign, index) => [sign, '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ⁻'[index]!]))
-const LOWERED = new Map(Array.from(`${SIGNS}−`, (sign, index) => [sign, '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ₋'[index]!]))
+const RAISED = new Map(Array.from(SIGNS, (sign, index) => [sign, '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ'[index]!]))
+const LOWERED = new Map(Array.from(SIGNS, (sign, index) => [sign, '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ'[index]!]))
 
 export const raised = (text: string): string => written(text, RAISED, '^')
 export const lowered = (text: string): string => written(text, LOWERED, '_')

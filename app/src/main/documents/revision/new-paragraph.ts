@@ -1,6 +1,7 @@
 /** A new paragraph of a Word file, which looks like another one there. */
 import { emphasisRuns } from '../emphasis'
-import { escaped, segmentsOf } from './paragraph-words'
+import { textXml } from '../word-writer'
+import { segmentsOf, wordsIn } from './paragraph-words'
 import { childIn, elementsIn } from './word-elements'
 
 /** How pages end there, who has changed the paragraph, and whether it is hidden. */
@@ -25,10 +26,12 @@ export function paragraphFrom(source: string, text: string): string {
   const look = (lookAt(most?.start) || (most ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
   const bold = segmentsOf(source).filter(({ text, start }) => text && isBold(lookAt(start)))
   const isLabelled = !text.includes('**') && most && !bold.includes(most) && /[：:]\s*$/.test(bold.at(-1)?.text ?? '')
-  const said = isLabelled ? text.replace(LABEL, '$1**$2**') : text
+  // Many type the blanks that a paragraph begins with.
+  const [indent = ''] = /^[ \u3000]+(?=\S)/.exec(wordsIn(source)) ?? []
+  const said = (/^\s/.test(text) ? '' : indent) + (isLabelled ? text.replace(LABEL, '$1**$2**') : text)
   const written = emphasisRuns(said).map(({ text: words, bold }) => {
     const own = bold && !isBold(look) ? `<w:rPr>${withBold(look.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
-    return `<w:r>${own}${words.split('\n').map(textOf).join('<w:br/>')}</w:r>`
+    return `<w:r>${own}${textXml(words)}</w:r>`
   })
   return `<w:p>${properties}${written.join('')}</w:p>`
 }
@@ -43,5 +46,3 @@ const withBold = (look: string): string => {
   const [first = ''] = /^(?:<w:rStyle\b[^>]*\/>)?(?:<w:rFonts\b[^>]*\/>)?/.exec(look) ?? []
   return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^<>]*\/>/g, '')}`
 }
-
-export const textOf = (text: string): string => `<w:t xml:space="preserve">${escaped(text)}</w:t>`

@@ -2,11 +2,11 @@
 import { emphasisRuns } from '../emphasis'
 import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
-import { paragraph, table } from '../word-writer'
+import { paragraph, table, textXml } from '../word-writer'
 import type { NewLine, Piece } from './body'
 import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from './lines'
 import { isTitle, kindOf, ListPlaces, type NewList } from './list-places'
-import { paragraphFrom, textOf } from './new-paragraph'
+import { paragraphFrom } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
 import { isNext } from './sections'
 import { childIn, elementsIn, SECTION } from './word-elements'
@@ -182,7 +182,7 @@ function withNumber(paragraph: string, label: string, place: ListPlace | undefin
   if (place || !label) return place ? withPlace(paragraph, place) : paragraph
   const typed = withPlace(paragraph, { id: '0', depth: 0 })
   const properties = childIn(typed, 'w:pPr')
-  return typed.replace(properties, () => `${properties}<w:r>${textOf(label)}</w:r>`)
+  return typed.replace(properties, () => `${properties}<w:r>${textXml(label)}</w:r>`)
 }
 
 /** "第 5 章" stands as "第五章" among such. */

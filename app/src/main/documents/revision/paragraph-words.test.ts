@@ -85,6 +85,13 @@ test.each([
   expect(changed.split(/<w:t[ >]/)).toHaveLength(changed.split('</w:t>').length)
 })
 
+test('a run without a look of its own has not that of the next one', () => {
+  const source = `<w:p>${run('7．(x＋3)　　8．2.5×10').replace('<w:t', '<w:rPr/><w:t')}${indexed('^{－5}')}</w:p>`
+  expect(wordsIn(source)).toBe('7．(x＋3)　　8．2.5×10⁻⁵')
+  const now = '8．(x＋3)　　9．2.5×10⁻⁵'
+  expect(wordsIn(withWords(source, wordsIn(source), now, true)!)).toBe(now)
+})
+
 test('a formula that is quoted becomes text, and one that a model writes in its own way stays', () => {
   const line = `<w:p><m:oMathPara>${formula}</m:oMathPara></w:p>`
   expect(withWords(line, 'x=2', 'x=2y', true)).toBe(`<w:p>${run('x=2y')}</w:p>`)

@@ -72,7 +72,7 @@ export function segmentsOf(source: string): Segment[] {
     const add = (text: string) => segments.push({ text, isText: false, start, end })
     const field = fields.at(-1)
     if (name === 'w:r' && !isEnd) {
-      look = source.startsWith('<w:rPr', end) ? source.slice(end, source.indexOf('</w:rPr>', end)) : ''
+      look = source.startsWith('<w:rPr>', end) ? source.slice(end, source.indexOf('</w:rPr>', end)) : ''
       isHidden = isHiddenBy(look)
     }
     if (name === FORMULA)
@@ -375,12 +375,13 @@ const saysAsMuch = (old: string, now: string): boolean => {
   return figures(now).includes(figures(old)) || figures(old).includes(figures(now))
 }
 
+const TEXT = '<w:t xml:space="preserve">'
 /** The opening tag and the text. */
 const textXml = (text: string): string =>
-  text
-    .split(/[\n\u2028]/)
-    .map(line => `<w:t xml:space="preserve">${escaped(line)}`)
-    .join('</w:t><w:br/>')
+  TEXT +
+  escaped(text)
+    .replace(/[\n\u2028]/g, `</w:t><w:br/>${TEXT}`)
+    .replaceAll('\t', `</w:t><w:tab/>${TEXT}`)
 
 export const escaped = (text: string): string =>
   text

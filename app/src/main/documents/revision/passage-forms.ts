@@ -88,7 +88,8 @@ function askedPassages(answer: string): Passage[] {
     // Some say in one pair how a passage shall read, and what comes behind it.
     return written.split(MORE).flatMap((each, place) => {
       const isMore = label[0] === MORE || place > 0
-      return passageOf(old, withoutBlanks(each)).map(passage => (isMore ? { ...passage, isMore } : passage))
+      const now = isMore && INDENTED.test(each) ? withoutBlankEnd(each) : withoutBlanks(each)
+      return passageOf(old, now).map(passage => (isMore ? { ...passage, isMore } : passage))
     })
   })
   const found = passages.map((passage, at) =>
@@ -105,10 +106,14 @@ function askedPassages(answer: string): Passage[] {
 
 /** Who adds something behind what another pair has changed or added may quote that. */
 function asItStands(quoted: string, before: readonly Passage[]): string {
-  const at = before.findLastIndex(({ now }) => now !== '' && `\n${now}`.endsWith(`\n${quoted}`))
+  const at = before.findLastIndex(
+    ({ now }) => now !== '' && [now, now.trimStart()].some(said => `\n${said}`.endsWith(`\n${quoted}`)),
+  )
   return at < 0 ? quoted : asItStands(before[at]!.old, before.slice(0, at))
 }
 
+/** One blank may stand behind any label. */
+const INDENTED = /^(?: {2}|\u3000)[ \u3000]*\S/
 const withoutBlanks = (said: string, isInline = false): string =>
   withoutBlankEnd(said.replace(isInline ? /^\s+/ : /^(?:\s*\n| +)/, ''))
 

@@ -136,6 +136,11 @@ test.each([
   ['a chapter behind the last clause', `【原文】${LEASE[2]}【改为】八、保密`, LEASE.toSpliced(3, 0, '八、保密')],
   ['a placeholder is filled', '【原文】（待补充）【改为】王芳', LEASE.with(4, '联系人：王芳')],
   ['the same number is the same clause', `【原文】${LEASE[2]}【改为】7.3 双方另议。`, LEASE.with(2, '7.3 双方另议。')],
+  [
+    'what counts on from another clause is that clause',
+    `【原文】${LEASE[1]}【改为】7.3 房屋由甲方交付。\n【原文】${LEASE[2]}【改为】7.4 水费另议。`,
+    LEASE.with(1, '7.3 房屋由甲方交付。').with(2, '7.4 水费另议。'),
+  ],
   ['blanks alone', '【原文】八、违约【改为】八、违 约', LEASE.with(3, '八、违 约')],
   ['“无” takes out a paragraph', `【原文】${LEASE[2]}【改为】（已删除）`, LEASE.toSpliced(2, 1)],
   ['“无” is text behind a label', '【原文】（待补充）【改为】无', LEASE.with(4, '联系人：无')],
@@ -160,6 +165,19 @@ test('where more is wanted and a paragraph is replaced by another, that one stay
   })
   const sure = changedText(text, answer, { words: '再补充一条访客的规定', isAll: true })
   expect(sure.content).toBe(text.replace('夜班每小时巡视一次。', '访客凭证件登记后进入。'))
+})
+
+const AGENDA = ['1、成绩分析', '\u3000\u3000（1）总体情况', '2、作业安排']
+
+test.each([
+  ['\u3000\u3000（1）总体情况', '\u3000\u3000（2）薄弱学科', ''],
+  ['（1）总体情况', '（2）薄弱学科', ''],
+  ['2、作业安排', '\u3000\u3000（1）练习册', 'of a text'],
+])('a new line is indented as its author writes it, or like its neighbour: %s, then %s', async (old, now, isOnly) => {
+  const answer = `【原文】${old}\n【此后新增】${now}\n【完】`
+  const wanted = AGENDA.toSpliced(AGENDA.findIndex(line => line.includes(old)) + 1, 0, `\u3000\u3000${now.trim()}`)
+  expect(changedText(AGENDA.join('\n'), answer, '加一条').content).toBe(wanted.join('\n'))
+  if (!isOnly) expect(await paragraphsWith(AGENDA, answer, '加一条')).toEqual(wanted)
 })
 
 test('behind a line to sign on stands another one, and no table', async () => {

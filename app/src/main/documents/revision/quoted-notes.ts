@@ -4,9 +4,9 @@
  */
 import { changeBody } from '../word-joining'
 import type { NewPackage } from '../word-joining/new-package'
-import { linesAboveNotes, noteXml, withMark } from '../word-writer'
+import { linesAboveNotes, noteXml, textXml, withMark } from '../word-writer'
 import type { Changed } from './body'
-import { paragraphFrom, textOf } from './new-paragraph'
+import { paragraphFrom } from './new-paragraph'
 import { withWords, wordsIn } from './paragraph-words'
 import { type Passage, passagesIn } from './passage-forms'
 import { elementsIn } from './word-elements'
@@ -146,7 +146,9 @@ function noteWith(source: string, old: string, now: string): string | undefined 
 function newNote(content: string, item: string, id: number, words: string): string {
   const like = notesIn(content, item).at(-1)?.source ?? ''
   const [paragraph] = elementsIn(like.slice(like.indexOf('>') + 1))
-  const said = paragraph ? paragraphFrom(paragraph.source, ` ${words}`) : `<w:p><w:r>${textOf(` ${words}`)}</w:r></w:p>`
+  const said = paragraph
+    ? paragraphFrom(paragraph.source, ` ${words}`)
+    : `<w:p><w:r>${textXml(` ${words}`)}</w:r></w:p>`
   const number = elementsIn(paragraph?.source.slice(...paragraph.inner) ?? '').find(({ source }) =>
     source.includes(`<w:${item}Ref/>`),
   )

@@ -21,9 +21,13 @@ export class Decisions {
   private readonly _words: string
   /** Its author has been asked already. */
   private readonly _isSure: boolean
+  /** Those that pairs give to other lines. What had one of them before has another now. */
+  private readonly _numbers: ReadonlySet<string>
   readonly wish: Wish
 
-  constructor(lines: readonly Line[], wanted: Wanted) {
+  constructor(lines: readonly Line[], wanted: Wanted, passages: readonly Passage[]) {
+    const numbers = passages.map(({ old, now }) => [numberAt(old).number, numberAt(now).number] as const)
+    this._numbers = new Set(numbers.flatMap(([before, number]) => (before && before !== number ? number : [])))
     this._words = wordsOf(wanted)
     this._isSure = typeof wanted !== 'string' && wanted.isAll === true
     this.wish = new Wish(this._words, lines)
@@ -41,7 +45,8 @@ export class Decisions {
   /** Whether its new text comes behind what it quotes. In doubt it does, so that nothing is lost, and its author is asked. */
   addition({ passage, quoted, now, own }: Quotation): 'sure' | 'maybe' | undefined {
     if (passage.isMore) return 'sure'
-    return own && now.length > 0 && !this._isSure && !maybeGone(passage.now)
+    const isRenumbered = own !== undefined && this._numbers.has(numberOf(own))
+    return own && now.length > 0 && !this._isSure && !isRenumbered && !maybeGone(passage.now)
       ? additionTo(own, quoted, now, this.wish)
       : undefined
   }

@@ -37,7 +37,7 @@ export function withQuoted(
     const own = placesOf(text, passage.old).some(at => isLine(text, at, passage.old)) ? quoted[0] : undefined
     return { passage, quoted, now: linesIn(passage.now), own }
   })
-  const { found, kept } = changesIn(text, quotations, new Decisions(linesIn(text), wish))
+  const { found, kept } = changesIn(text, quotations, new Decisions(linesIn(text), wish, passages))
   const isQuoted = withoutHalves(quotations, index => found[index] !== undefined)
   const changes = found.flatMap((each, index) => (isQuoted[index] ? each! : []))
   const others = passages.filter((_, index) => !isQuoted[index])
@@ -117,7 +117,7 @@ function changeAt(text: string, { old, now, isMore }: Passage, at: number): Diff
   const isWhole = isAlone(head, tail)
   if (isMore)
     return isWhole || !goesOn(old, now)
-      ? behindLine(text, now, at + old.length, head)
+      ? behindLine(text, { old, now }, at + old.length, head)
       : inserted(continued(old, now), at + old.length)
   if (!now || (isWhole && maybeGone(now)))
     return isWhole ? withoutLines(text, start, end) : { start: at, end: at + old.length, text: '' }
@@ -140,7 +140,7 @@ function withoutLines(text: string, start: number, end: number): Difference {
 }
 
 /** Below the line in which the quotation ends, or below all that belongs to it. */
-function behindLine(text: string, now: string, end: number, head: string): Difference {
+function behindLine(text: string, { old, now }: Passage, end: number, head: string): Difference {
   const { pieces } = textBody(text)
   const ends: number[] = []
   for (const { source } of pieces) ends.push((ends.at(-1) ?? 0) + source.length)
@@ -161,8 +161,10 @@ function behindLine(text: string, now: string, end: number, head: string): Diffe
     before === own ? quoted : pieces.findLastIndex(({ block }) => block === pieces[lines[before]!.index]!.block)
   const { source } = pieces[last]!
   const at = ends[last]! - source.length + source.trimEnd().length
-  // Whoever quotes an item without its mark adds one without it.
-  const said = /^\s*[-*+•]\s+$/.test(head) && !now.includes('\n') && !MARKS.exec(now)![0] ? head + now : now
+  // Whoever quotes an item without its mark, or without the blanks before its number, adds one like that.
+  const isLike =
+    /^\s*[-*+•]\s+$/.test(head) || (/^\s+$/.test(head) && kindOf(old) !== '' && kindOf(old) === kindOf(now))
+  const said = isLike && !now.includes('\n') && !MARKS.exec(now)![0] ? head + now : now
   const written = isInCode(text, at) ? `\n${said}` : room(text, source, said) + spaced(text, said)
   const next = text.slice(at).trimStart()
   const least = next && !isInCode(text, at) ? room(text, said.split('\n').at(-1)!, next).length : 0

@@ -57,7 +57,7 @@ function runXml({ text, bold, italics, isStruck, isUnderlined, raised, color }: 
 const boldXml = (bold: boolean): string => (bold ? '<w:b/><w:bCs/>' : '<w:b w:val="0"/><w:bCs w:val="0"/>')
 
 /** Word refuses a file that holds a control character or half of a pair. */
-const textXml = (text: string): string =>
+export const textXml = (text: string): string =>
   text
     .toWellFormed()
     .replace(/[\u0000-\u0008\u000b-\u001f\ufffe\uffff]/g, '')
