@@ -137,7 +137,7 @@ function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Pie
   // Models begin with any level of heading.
   const isHeading = ({ lines: [other] }: Piece) => line.level > 0 && other!.level > 0
   // Whoever writes without marks still numbers a chapter like the others, if in other signs. A sentence heads none.
-  const headsText = /^第|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
+  const headsText = /^[第（]|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
   const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
   const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
   const isSentence = /[。！？；.!?;]$/.test(line.text.trim())

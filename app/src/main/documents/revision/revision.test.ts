@@ -688,6 +688,11 @@ const BOXES = ['合格', '不合格'].map(
   (text, at) =>
     `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${at}"/></w14:checkbox></w:sdtPr><w:sdtContent>${run(at ? '☑' : '☐')}</w:sdtContent></w:sdt>${run(text)}`,
 )
+const DAY = [cell('8日', '<w:vMerge w:val="restart"/>'), cell('张强', '<w:vMerge w:val="restart"/>')]
+const GOES_ON = cell('', '<w:vMerge/>')
+const DUTIES = `<w:tbl><w:tblPr/><w:tr>${DAY.join('')}${cell('赵燕')}</w:tr><w:tr>${GOES_ON}${GOES_ON}${cell('孙浩')}</w:tr></w:tbl>`
+const LABEL = cell('活动').replace('</w:tc>', `${paragraph(run('流程'))}$&`)
+const ITEM = '<w:pPr><w:outlineLvl w:val="1"/></w:pPr>'
 const LOOK = '<w:rPr><w:sz w:val="32"/></w:rPr>'
 const WITHOUT_END = '<w:pPr><w:rPr><w:del w:id="7" w:author="a"/></w:rPr></w:pPr>'
 
@@ -698,6 +703,30 @@ test.each([
     paragraph(run('成绩')) + MERGED,
     '成绩\n\n| 销售部 | 王芳 | 81 |\n|---|---|---|\n| 销售部 | 李强 | 95 |',
     (xml: string) => xml.replace('92', '95'),
+  ],
+  [
+    'another day, whose leader is that of the day before',
+    DUTIES,
+    '【原文】\t\t孙浩【此后新增】9日\t张强\t李文【完】',
+    () => DAY.join('').replace('8日', '9日') + cell('李文'),
+  ],
+  [
+    'another person of a group that is named again',
+    MERGED,
+    '【原文】\t李强\t92【此后新增】销售部\t何静\t88【完】',
+    () => `<w:tr>${GOES_ON}${cell('何静')}${cell('88')}</w:tr>`,
+  ],
+  [
+    'a free cell beside a label of two lines',
+    `<w:tbl><w:tblPr/><w:tr>${LABEL}${cell('')}</w:tr></w:tbl>`,
+    '【原文】活动 流程\t【改为】活动 流程\t猜灯谜【完】',
+    () => LABEL + cell('猜灯谜'),
+  ],
+  [
+    'a title among titles, which is counted like them',
+    paragraph(ITEM, run('（一）外形')) + paragraph(run('在背面。')),
+    '【原文】在背面。【此后新增】（二）清洗\n每天清洗。【完】',
+    () => paragraph(ITEM, run('（二）清洗')) + paragraph(run('每天清洗。')),
   ],
   [
     'a box that Word stores as ticked',

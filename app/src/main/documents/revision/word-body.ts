@@ -136,10 +136,9 @@ class Pieces {
     const cells = cellsIn(row)
     const [first, ...others] = cells
     const content = first ? elementsIn(first.source.slice(...first.inner)) : []
-    const isAlone = first && !others.some(saysSomething)
+    const isAlone = first && others.length === 0
     // As it is read, a cell that goes over several columns has empty ones behind it.
-    const isOnly = first && others.length === 0 && widthOf(childIn(first.source, 'w:tcPr')) === 1
-    if (isAlone && (isOnly || content.filter(saysSomething).length > 1)) {
+    if (isAlone && (widthOf(childIn(first.source, 'w:tcPr')) === 1 || content.filter(saysSomething).length > 1)) {
       const at = row.source.indexOf(first.source)
       this._hold(row.source.slice(0, at + first.inner[0]))
       for (const child of content) this._add(child)

@@ -189,11 +189,13 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
   const like = (next && lastRowIn(next.source)) ?? lastRowIn(source) ?? lastRowIn(behind.source)!
   const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(like) ?? []
   const said = (behind.lines[0]!.typed ?? behind.lines[0]!.text).split('\t')
+  let isAnew = false
   const cells = placesLike(cellsWithWidths(like), texts).map(({ text, place, width, source: own }) => {
     const merged = childIn(cellAt(above, place).source, 'w:tcPr')
-    // It goes on with the cell above where it says the same.
-    if (MERGED.test(merged) && (!text.trim() || text.trim() === said[place]?.trim()))
+    // It goes on with the cell above where it says the same. Another day may have the same leader, who is named again.
+    if (MERGED.test(merged) && (!text.trim() || (!isAnew && text.trim() === said[place]?.trim())))
       return `<w:tc>${merged.replace(MERGED, '<w:vMerge/>')}<w:p/></w:tc>`
+    isAnew ||= MERGED.test(merged)
     if (!MERGED.test(childIn(own, 'w:tcPr'))) return withWidth(newCell(own, text).source, width)
     // Another one begins, which looks like the one that says something there.
     const first = rows

@@ -119,7 +119,7 @@ export class BlockReader {
           const merge = childOf(look, name)
           return merge && attributeOf(merge, 'val') !== 'restart'
         })
-        cells.push(isMergedInto ? [] : this.whole(elementsOf(cell)))
+        cells.push(isMergedInto ? [paragraphOf()] : this.whole(elementsOf(cell)))
         cells.push(...emptyCells(settingOf(look, 'w:gridSpan'), 1))
       }
       return [cells]

@@ -83,12 +83,13 @@ export class TextWriter {
 
 /**
  * Many documents and the long answers of forms stand in a cell that has its row to itself. Their paragraphs and tables
- * stay what they are.
+ * stay what they are. A free cell beside it is one to fill in, which whoever reads the row must see. Only the columns
+ * that the first cell goes over have no paragraph.
  */
 function isFrame([first = [], ...others]: Block[][]): boolean {
   if (others.length === 0) return true
   const isFilled = (block: Block) => 'rows' in block || lineOf([block]) !== ''
-  return !others.some(cell => cell.some(isFilled)) && first.filter(isFilled).length > 1
+  return others.every(cell => cell.length === 0) && first.filter(isFilled).length > 1
 }
 
 export const noteText = ({ label, blocks }: Note): string => `${label} ${lineOf(blocks)}`

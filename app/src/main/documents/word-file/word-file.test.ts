@@ -131,6 +131,7 @@ test('keeps figures in their column, and notes with their passage', async () => 
     cell(paragraph(''), '<w:vMerge/>') + text('收入') + text('支出'),
     cell(paragraph(run('材料') + note) + paragraph(run('含税'))) + text('') + text('1,250.00'),
     cell(paragraph(run('说明：')) + paragraph(run('一次付清')), '<w:gridSpan w:val="3"/>'),
+    cell(paragraph(run('验收')) + paragraph(run('意见'))) + cell(paragraph(''), '<w:gridSpan w:val="2"/>'),
     `<w:trPr><w:del/></w:trPr>${text('删去的行')}`,
   ]
   // Its end was deleted, but no table goes on with a paragraph.
@@ -138,7 +139,7 @@ test('keeps figures in their column, and notes with their passage', async () => 
   const body = `${title}<w:tbl>${rows.map(row => `<w:tr>${row}</w:tr>`).join('')}</w:tbl>${paragraph(run('合计'))}`
   const footnotes = `<w:footnotes><w:footnote w:id="2">${paragraph(run('按合同价'))}</w:footnote></w:footnotes>`
   expect(await read(body, { footnotes })).toBe(
-    '预算\n名称\t金额\t\n\t收入\t支出\n材料[注1] 含税\t\t1,250.00\n说明：\n一次付清\n[注1] 按合同价\n合计',
+    '预算\n名称\t金额\t\n\t收入\t支出\n材料[注1] 含税\t\t1,250.00\n说明：\n一次付清\n验收 意见\t\t\n[注1] 按合同价\n合计',
   )
 })
 
