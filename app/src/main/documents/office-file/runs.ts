@@ -13,8 +13,7 @@ export function textOfRuns(runs: readonly FormattedRun[], before = ''): string {
   for (let at = 0; at < runs.length; ) {
     const { isStruck } = runs[at]!
     let piece = ''
-    for (; runs[at]?.isStruck === isStruck; at++)
-      piece += scriptText(runs[at]!, before + text + piece, runs[at + 1]?.text)
+    for (; runs[at]?.isStruck === isStruck; at++) piece += scriptText(runs[at]!, before + text + piece)
     text += isStruck ? struck(piece) : piece
   }
   return text
@@ -23,12 +22,12 @@ export function textOfRuns(runs: readonly FormattedRun[], before = ''): string {
 /** What is struck through no longer holds, and must not run into what does. */
 export const struck = (text: string): string => text.replace(/\S(?:.*\S)?/s, '~~$&~~')
 
-/** Raised figures are powers, units or references. Lowered ones are mistaken only beside other figures. */
-export function scriptText({ text, raised: place }: FormattedRun, before: string, next = ''): string {
+/** Raised figures are powers, units or references, and lowered ones parts of formulas. */
+export function scriptText({ text, raised: place }: FormattedRun, before: string): string {
   // A minus is typed as a dash, or as wide as a Chinese sign.
   const signs = text.normalize('NFKC').replace(/[−–]/g, '-')
   if (place > 0 && /^[\d+\-=()n]+$/.test(signs)) return raised(signs)
   if (place > 0 && /[\d)]$/.test(before) && /^[\d.+-]+$/.test(signs)) return raised(signs)
-  if (place < 0 && /^\d+$/.test(signs) && (/\d$/.test(before) || /^\d/.test(next))) return lowered(signs)
+  if (place < 0 && /^\d+$/.test(signs)) return lowered(signs)
   return text
 }

@@ -1,6 +1,7 @@
 /** What Word makes itself, such as a page number, in a sentence that says something else now. */
 import { expect, test } from 'vitest'
 import { withWords, wordsIn } from './paragraph-words'
+import { withSetIndices } from './set-indices'
 
 const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
 const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
@@ -90,6 +91,15 @@ test('a run without a look of its own has not that of the next one', () => {
   expect(wordsIn(source)).toBe('7．(x＋3)　　8．2.5×10⁻⁵')
   const now = '8．(x＋3)　　9．2.5×10⁻⁵'
   expect(wordsIn(withWords(source, wordsIn(source), now, true)!)).toBe(now)
+})
+
+test.each([
+  ['取10^{3}份', '取10⁻⁴份，加HNO₃。', '取10^{-4}份，加HNO_{3}。'],
+  ['共30 m²，取10^{3}份', '共50 m²，取10⁴份', '共50 m²，取10^{4}份'],
+  ['共30 m²', '取10⁴份', '取10⁴份'],
+])('new indices are set as the document has its own: beside %s, %s', (own, now, wanted) => {
+  const body = `<w:p>${indexed(own)}</w:p>`
+  expect(indicesIn(withSetIndices(`${body}<w:p>${run(now)}</w:p>`, body))).toBe(own + wanted)
 })
 
 test('a formula that is quoted becomes text, and one that a model writes in its own way stays', () => {

@@ -108,10 +108,10 @@ export function segmentsOf(source: string): Segment[] {
     }
   }
   let before = ''
-  for (const [index, segment] of segments.entries()) {
+  for (const segment of segments) {
     const raised = raisedIn(segment.look)
     const { text } = segment
-    if (raised) segment.text = scriptText({ text, isStruck: false, raised }, before, segments[index + 1]?.text)
+    if (raised) segment.text = scriptText({ text, isStruck: false, raised }, before)
     before += segment.text
   }
   return segments
@@ -224,7 +224,8 @@ function wordsXml(text: string, { look = '', text: old }: Segment): string {
   const raised = raisedIn(look)
   if (!raised) return textXml(text)
   const plain = (part: string) => textXml(part.normalize('NFKC').replaceAll('−', '-'))
-  if (placeOf(old) !== raised) return plain(text)
+  // Some models write "V0" for "V₀".
+  if (placeOf(old) !== raised || (raised < 0 && /^\d+$/.test(text))) return plain(text)
   const inLine = look.replace(/<w:vertAlign\b[^<>]*>/, '')
   let [xml, isInIndex] = ['', true]
   for (const [part] of text.matchAll(SCRIPTS)) {

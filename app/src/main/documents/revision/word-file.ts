@@ -15,6 +15,7 @@ import { picturesNamedIn } from './named-pictures'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
 import { withoutComments } from './quoted-comments'
 import { withNotes } from './quoted-notes'
+import { withSetIndices } from './set-indices'
 import { withSizes } from './sized-pictures'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
@@ -48,7 +49,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   let outcome: Outcome | undefined
   const take = ({ content, ...rest }: Changed, own: string) => {
     outcome = rest
-    return withoutBlankPages(content, own)
+    return withoutBlankPages(withSetIndices(content, own), own)
   }
   if ('text' in version) {
     const pictures = picturesNamedIn(version.text, typeof file === 'string' ? dirname(file) : '')

@@ -86,6 +86,7 @@ test.each([
   ['km310s', 'KM-310S', 'KM310-S', 'km 310s'],
   ['jgj130', 'JGJ 130-2011', 'JGJ130—2011', '《ＪＧＪ130》'],
   ['s71200', 'S7-1200', 'S7 1200', 'S71200'],
+  ['na2s2o3', 'Na₂S₂O₃', 'Na2S2O3'],
 ])('the name %s is known in %s, %s and %s', (name, ...texts) => {
   for (const text of texts) expect(tokenTexts(text)).toContain(name)
 })

@@ -4,14 +4,14 @@ const FIRST_CHARACTER = 0x4e00
 const LAST_CHARACTER = 0x9fff
 
 export function wordsOf(text: string): string[] {
-  const plain = (WIDE.test(text) ? text.replace(/[！-～]/g, narrow) : text).toLowerCase()
+  const plain = (UNUSUAL.test(text) ? text.replace(/[！-～₀-₉]/g, usual) : text).toLowerCase()
   const words: string[] = plain.match(/[a-z0-9_]+/g) ?? []
   return words.concat(joinedNames(plain), SIGNS_IN_SIZES.test(text) ? sizesIn(text) : [])
 }
 
-/** Letters and digits as wide as a Chinese character. */
-const WIDE = /[０-９Ａ-Ｚａ-ｚ－]/
-const narrow = (sign: string) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)
+/** Letters and digits as wide as a Chinese character, and those of a formula: H₂SO₄. */
+const UNUSUAL = /[０-９Ａ-Ｚａ-ｚ－₀-₉]/
+const usual = (sign: string) => sign.normalize('NFKC')
 
 /** KM-310, km 310 and KM.310 are all found as KM310, which is a word by itself. */
 const PARTED_NAMES = /(?<![a-z0-9])[a-z0-9]+(?:(?: ?[-‐-―−_·] ?|[ \u00a0\u3000./](?=\d)(?<=[a-z]\d*.))[a-z0-9]+){1,7}/g
