@@ -29,8 +29,8 @@ test.each<[MessageKind, string, string]>([
   ['task', '修改意见：取消', '修改意见：取消'],
   [
     'assign',
-    '@保存 请执行：删除，1 files {2} $&\r\n取消\n备注：确定',
-    '@保存 Your assignment: 删除，1 files {2} $&\r\n取消\nNote: 确定',
+    '@保存 请执行：删除，1 files {2} $&\r\n取消\n交付要求：保存；删除\n备注：确定',
+    '@保存 Your assignment: 删除，1 files {2} $&\r\n取消\nDeliverables: 保存; 删除\nNote: 确定',
   ],
   [
     'deliver',

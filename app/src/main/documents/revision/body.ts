@@ -40,6 +40,8 @@ export interface NewLine extends Line {
   written?: string
   /** Somebody has quoted what it was, also what no text can hold. */
   isQuoted?: true
+  /** Its author has put it in the middle. */
+  isCentred?: true
 }
 
 export interface Body {

@@ -1,7 +1,7 @@
 /** A new paragraph of a Word file, which looks like another one there. */
 import { emphasisRuns } from '../emphasis'
 import { textXml } from '../word-writer'
-import { segmentsOf, wordsIn } from './paragraph-words'
+import { type Segment, segmentsOf, wordsIn } from './paragraph-words'
 import { childIn, elementsIn } from './word-elements'
 
 /** How pages end there, who has changed the paragraph, and whether it is hidden. */
@@ -12,9 +12,8 @@ const OF_ITS_PARAGRAPH =
 export function paragraphFrom(source: string, text: string): string {
   // Of several that are one, the last has their look.
   const properties = childIn(elementsIn(source).at(-1)!.source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
-  const texts = segmentsOf(source)
-    .filter(({ isText }) => isText)
-    .sort((one, other) => other.text.length - one.text.length)
+  const segments = segmentsOf(source)
+  const texts = segments.filter(({ isText }) => isText).sort((one, other) => other.text.length - one.text.length)
   const lookAt = (end?: number) => {
     const runAt = Math.max(...['<w:r ', '<w:r>'].map(begin => source.lastIndexOf(begin, end)))
     return runAt < 0 ? '' : childIn(source.slice(runAt), 'w:rPr')
@@ -24,20 +23,33 @@ export function paragraphFrom(source: string, text: string): string {
   const most = texts.find(isPlain) ?? texts[0]
   // An empty paragraph has the look of its empty run, or of what somebody would type there.
   const look = (lookAt(most?.start) || (most ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
-  const bold = segmentsOf(source).filter(({ text, start }) => text && isBold(lookAt(start)))
-  const isLabelled = !text.includes('**') && most && !bold.includes(most) && /[：:]\s*$/.test(bold.at(-1)?.text ?? '')
+  const label = segments.findLast(({ text, start }) => text && isBold(lookAt(start)))
+  const form = label && !text.includes('**') ? labelForm(segments, label, text) : undefined
   // Many type the blanks that a paragraph begins with.
   const [indent = ''] = /^[ \u3000]+(?=\S)/.exec(wordsIn(source)) ?? []
-  const said = (/^\s/.test(text) ? '' : indent) + (isLabelled ? text.replace(LABEL, '$1**$2**') : text)
+  const said = (/^\s/.test(text) ? '' : indent) + (form ? text.replace(form, '$1**$2**') : text)
+  const boldLook = form
+    ? lookAt(label!.start)
+    : `<w:rPr>${withBold(look.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>`
   const written = emphasisRuns(said).map(({ text: words, bold }) => {
-    const own = bold && !isBold(look) ? `<w:rPr>${withBold(look.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
+    const own = bold && !isBold(look) ? boldLook : look
     return `<w:r>${own}${textXml(words)}</w:r>`
   })
   return `<w:p>${properties}${written.join('')}</w:p>`
 }
 
+/** What the new text begins with in bold, if the other one does. */
+function labelForm(segments: readonly Segment[], label: Segment, text: string): RegExp | undefined {
+  if (/[：:]\s*$/.test(label.text)) return LABEL
+  const [first, behind] = segments.filter(segment => segment.text.trim())
+  const isNamed = first === label && /^\s*[,，]/.test(behind?.text ?? '')
+  return isNamed && !/[。！？.!?]$/.test(text.trim()) ? NAME : undefined
+}
+
+/** In a list of people: "**Priya Nair**, reporter". */
+const NAME = /^()([^,，]{1,40})(?=[,，])/
 /** Behind the number of an item. */
-const LABEL = /^(\W{0,9}\d{0,3}[.、)）]?\s{0,9})([^：:\d\s][^：:]{0,19}[：:])/
+export const LABEL = /^(\W{0,9}\d{0,3}[.、)）]?\s{0,9})([^：:\d\s][^：:]{0,19}[：:])/
 
 const isBold = (look: string): boolean => /<w:b\/>/.test(look)
 

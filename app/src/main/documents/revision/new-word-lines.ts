@@ -1,12 +1,14 @@
 /** New lines of a Word file, which look like others of their kind there. */
 import { emphasisRuns } from '../emphasis'
+import { pictureIn } from '../markdown-blocks'
 import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table, textXml } from '../word-writer'
 import type { NewLine, Piece } from './body'
+import { captionLike } from './captions'
 import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from './lines'
 import { isTitle, kindOf, ListPlaces, type NewList } from './list-places'
-import { paragraphFrom } from './new-paragraph'
+import { LABEL, paragraphFrom } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
 import { isNext } from './sections'
 import { childIn, elementsIn, SECTION } from './word-elements'
@@ -45,6 +47,8 @@ export function composedLines(
       const rows = [line.cells]
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
       parts.push(newTable(rows))
+    } else if (line.isCentred && (index > 0 ? pictureIn(said[index - 1]!.text) : behind?.lines[0]?.drawn)) {
+      parts.push(captionLike(line.text, near, pieces, likeFor(line, near, true)?.source))
     } else {
       const like = likeFor(line, near, said.slice(0, index).some(isCounted))
       const list = like?.lines[0]?.list
@@ -123,8 +127,9 @@ const plainParagraph = ({ text, level }: Line): string =>
   paragraph(emphasisRuns(text), level > 0 ? { style: `Heading${level}` } : {})
 
 const isCounted = (line: Line): boolean => line.level > 0 || kindOf(line) !== ''
-/** Names of pictures and signatures aren't. */
-const isRunningText = ({ source }: Piece): boolean => !/<w:jc w:val="(?:center|right|end)"/.test(source)
+/** Names of pictures and signatures aren't, nor are items such as "a) …". */
+const isRunningText = ({ source, lines: [line] }: Piece): boolean =>
+  !/<w:jc w:val="(?:center|right|end)"/.test(source) && !/^\s*[(（]?[a-z][)）]/i.test(line!.text)
 
 /** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
 function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Piece | undefined {
@@ -140,6 +145,11 @@ function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Pie
   const headsText = /^[第（]|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
   const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
   const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
+  // "Right: …" looks like others of that name, not like "Wrong: …".
+  const label = LABEL.exec(line.text)?.[2]
+  const sameLabel =
+    label && ofKind.filter(sameLevel).find(({ lines: [other] }) => LABEL.exec(other!.text)?.[2] === label)
+  if (sameLabel) return sameLabel
   const isSentence = /[。！？；.!?;]$/.test(line.text.trim())
   const text =
     (isBelowTitle || isSentence) && !isCounted(line) ? ofKind.filter(sameLevel).find(isRunningText) : undefined

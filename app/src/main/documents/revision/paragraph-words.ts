@@ -12,7 +12,7 @@ import { TAG } from './word-elements'
 import { carriedOver, type Difference, differencesIn, tokensIn, withDifferences } from './wording'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */
-interface Segment {
+export interface Segment {
   text: string
   isText: boolean
   /** Of the text element in the source. */

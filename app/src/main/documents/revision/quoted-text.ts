@@ -166,10 +166,16 @@ function behindLine(text: string, { old, now }: Passage, end: number, head: stri
     /^\s*[-*+•]\s+$/.test(head) || (/^\s+$/.test(head) && kindOf(old) !== '' && kindOf(old) === kindOf(now))
   const said = isLike && !now.includes('\n') && !MARKS.exec(now)![0] ? head + now : now
   const written = isInCode(text, at) ? `\n${said}` : room(text, source, said) + spaced(text, said)
-  const next = text.slice(at).trimStart()
-  const least = next && !isInCode(text, at) ? room(text, said.split('\n').at(-1)!, next).length : 0
-  const lacking = least - /^\s*/.exec(text.slice(at))![0].split('\n').length + 1
-  return inserted(written + '\n'.repeat(Math.max(0, lacking)), at)
+  const next = isInCode(text, at) ? '' : text.slice(at).trimStart()
+  const least = next ? room(text, said, next).length : 0
+  const breaks = [...text.slice(at, text.length - next.length).matchAll(/\n/g)].map(({ index }) => at + index + 1)
+  // Above a list without blank lines, the one below its title stands above the new first item now.
+  const isFirst = isAlike(said, next) && !isAlike(source, next) && /^.*\n.*\S/.test(next)
+  return {
+    start: at,
+    end: (isFirst && breaks.at(-2)) || at,
+    text: written + '\n'.repeat(Math.max(0, least - breaks.length)),
+  }
 }
 
 const isInCode = (text: string, at: number): boolean => (text.slice(0, at).match(/^[ \t]*```/gm) ?? []).length % 2 > 0
@@ -183,10 +189,13 @@ const spaced = (text: string, now: string): string =>
 const kindOf = (line: string): string =>
   /^\s*\|/.test(line) ? '|' : MARKS.exec(line)![2] ? '-' : numberAt(line).number.replace(/\d+/g, '0')
 
+const lastKind = (lines: string): string => kindOf(lines.trimEnd().split('\n').at(-1)!)
+/** Items of one list, or rows of one table. */
+const isAlike = (one: string, other: string): boolean => lastKind(one) !== '' && lastKind(one) === kindOf(other)
+
 /** What stands between two such lines. */
 function room(text: string, one: string, other: string): string {
-  const [before, behind] = [kindOf(one.trimEnd().split('\n').at(-1)!), kindOf(other)]
-  const isAlike = before === behind && before !== ''
+  const [before, behind] = [lastKind(one), kindOf(other)]
   let last = ''
   let breaks = 0
   for (const line of before || behind ? text.split('\n') : []) {
@@ -195,5 +204,5 @@ function room(text: string, one: string, other: string): string {
     if (last && kindOf(last) === before && kindOf(line) === behind) return '\n'.repeat(Math.min(2, breaks))
     ;[last, breaks] = [line, 0]
   }
-  return isAlike || !/\S[^\S\n]*\n[^\S\n]*\n\s*\S/.test(text) ? '\n' : '\n\n'
+  return isAlike(one, other) || !/\S[^\S\n]*\n[^\S\n]*\n\s*\S/.test(text) ? '\n' : '\n\n'
 }

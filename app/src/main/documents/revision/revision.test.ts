@@ -407,6 +407,13 @@ test.each([
     '运费由买方承担。',
     ['发出。\n\n##', '发出。\n\n运费由买方承担。\n\n##'],
   ],
+  [
+    '列表最前面的一项',
+    MARKDOWN,
+    '交货最前面加一项',
+    MARKDOWN.replace('- 现货', '- 样品当日发出。\n- 现货'),
+    ['- 现货', '- 样品当日发出。\n- 现货'],
+  ],
 ])('%s', (_what, text, wish, version, [from, to]) => {
   expect(changedText(text, version, wish, text === CSV).content).toBe(text.replace(from!, to!))
 })
@@ -437,6 +444,7 @@ test.each([
     '- 现货三日内发出。\n- 定制产品四十五日内发出。',
     '- 定制产品四十五日内发出。\n- 现货三日内发出。',
   ],
+  ['a list with a new first item', '【原文】## 交货【此后新增】- 样品当日发出。', '- 现货', '- 样品当日发出。\n- 现货'],
   ['a name wherever it stands', '【原文】泵房【改为】机房', '泵房', '机房'],
 ])('pairs of passages change %s', (_what, answer, from, to) => {
   const changed = changedText(MARKDOWN, answer, '改一下')

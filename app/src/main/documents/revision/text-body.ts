@@ -36,7 +36,10 @@ export function textBody(text: string): Body {
   })
   return {
     pieces,
-    withNewLines: (source, lines, piece) => withNewLines(source, lines, piece?.lines[0], text),
+    withNewLines: (source, lines, piece) => {
+      const next = pieces[piece ? pieces.indexOf(piece) + 1 : 0]
+      return withNewLines(source, lines, { before: piece?.lines[0], next, text })
+    },
     left: block => (/[\p{L}\p{N}]/u.test(block) ? block : ''),
   }
 }
@@ -98,16 +101,24 @@ const withCells = (row: string, cells: readonly string[]): string =>
 const withoutMarks = ({ written, text }: NewLine): string =>
   written === undefined ? text : written.slice(MARKS.exec(written)?.[0].length ?? 0)
 
+interface Around {
+  before: Line | undefined
+  next: Piece | undefined
+  text: string
+}
+
 /** With as much room between them as the text has between its lines. */
-function withNewLines(source: string, lines: readonly NewLine[], before: Line | undefined, text: string): string {
+function withNewLines(source: string, lines: readonly NewLine[], { before, next, text }: Around): string {
   const end = text.includes('\r\n') ? '\r\n' : '\n'
   const isApart = /\S[^\S\n]*\n[ \t]*\r?\n[ \t]*\S/.test(text)
   const isItem = ({ cells, number }: Line) => cells !== undefined || number !== undefined
-  const room = (one: Line, other: Line) =>
-    isApart && !(isItem(one) && isItem(other) && !one.cells === !other.cells) ? end : ''
+  const isAlike = (one: Line, other: Line) => isItem(one) && isItem(other) && !one.cells === !other.cells
+  const room = (one: Line, other: Line) => (isApart && !isAlike(one, other) ? end : '')
   const own = source.trimEnd()
-  // What stood behind the line stands behind the new ones now.
-  const behind = source.slice(own.length) || (source ? '' : room({ text: '', level: 0 }, lines[0]!))
+  // What stood behind the line stands behind the new ones now, but for the blank line between a title and its list.
+  const item = next && /\S[^\S\n]*\n$/.test(next.source) ? next.lines[0] : undefined
+  const isFirst = before && item && !isAlike(before, item) && isAlike(lines.at(-1)!, item)
+  const behind = isFirst ? end : source.slice(own.length) || (source ? '' : room({ text: '', level: 0 }, lines[0]!))
   let written = own
   let last = before
   let isTabbed = before?.cells !== undefined && !own.trimStart().startsWith('|')

@@ -10,6 +10,7 @@ import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { bodyWithAnswer, bodyWithFile } from '.'
 import { withoutBlankPages } from './blank-pages'
 import { type Changed, wholeLines } from './body'
+import { linesOfAnswer } from './captions'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
@@ -59,7 +60,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
       body = own
       const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
       const said = NAMES_TAGS.test(own) ? typed : withoutTags(typed.replace(/^.*[\t|].*$/gm, withBreaksInCells))
-      const answered = bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish)
+      const answered = bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish, linesOfAnswer(typed))
       return take({ ...answered, changes: answered.changes + changes }, own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null

@@ -141,7 +141,7 @@ export const roundMessages: MessageForms = {
     ],
     ['@{name} 请先执行：{text}', '@{1} First, please do this: {2}'],
     ['@{name} 请执行：{text}', '@{1} Your assignment: {2}'],
-    ['交付要求：{name}', 'Deliverables: {1}'],
+    ['交付要求：{names}', 'Deliverables: {1}'],
     ['备注：{rest}', 'Note: {1}'],
   ],
   progress: [

@@ -1,0 +1,37 @@
+/** What stands below pictures. Models write it in the middle, and a document may have a look of its own for it. */
+import { fencesIn } from '../fences'
+import { markedLines } from '../markup'
+import type { NewLine, Piece } from './body'
+import { paragraphFrom } from './new-paragraph'
+import { linesIn } from './text-body'
+import { childIn } from './word-elements'
+
+/** Reads the lines of an answer once its tags are gone, and still knows which ones stood in the middle. */
+export function linesOfAnswer(answer: string): (text: string) => NewLine[] {
+  const lines = answer.split('\n')
+  const centred = markedLines(lines, fencesIn(lines).code).filter(({ alignment }) => alignment === 'center')
+  // Between the marks of a pair, a line may begin behind one.
+  const texts = new Set(centred.map(({ text }) => text.slice(text.lastIndexOf('】') + 1).trim()))
+  return text => linesIn(text).map(line => (texts.has(line.written!.trim()) ? { ...line, isCentred: true } : line))
+}
+
+/** Like the nearest one of the document. Where that has none, like the running text, but in the middle. */
+export function captionLike(
+  text: string,
+  near: readonly Piece[],
+  pieces: readonly Piece[],
+  running = '<w:p/>',
+): string {
+  const written = paragraphFrom(running, text)
+  const isBelowPicture = (piece: Piece) => pieces[pieces.indexOf(piece) - 1]?.lines[0]?.drawn !== undefined
+  const own = near.find(piece => {
+    const [line] = piece.lines
+    const isText = line?.level === 0 && !line.cells && !line.isFixed
+    return isText && isBelowPicture(piece) && paragraphFrom(piece.source, text) !== written
+  })
+  if (own) return paragraphFrom(own.source, text)
+  const properties = childIn(written, 'w:pPr')
+  const kept = childIn(properties, 'w:pStyle') + childIn(properties, 'w:spacing')
+  const centred = `<w:pPr>${kept}<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="center"/></w:pPr>`
+  return `<w:p>${centred}${written.slice('<w:p>'.length + properties.length)}`
+}

@@ -1,0 +1,76 @@
+/** New lines of a Word file have the looks of others that say as much. */
+import { join } from 'node:path'
+import { strFromU8, unzipSync } from 'fflate'
+import { expect, test } from 'vitest'
+import { writePicture } from '../../../../test/support/pictures'
+import { scratchDir } from '../../../../test/support/scratch'
+import { writeWordXml } from '../../../../test/support/word'
+import { changedWordFile } from './word-file'
+
+const look = (text: string, ...names: string[]) =>
+  `<w:r>${names.length > 0 ? `<w:rPr>${names.map(name => `<w:${name}/>`).join('')}</w:rPr>` : ''}<w:t xml:space="preserve">${text}</w:t></w:r>`
+const paragraph = (properties: string, ...runs: string[]) =>
+  `<w:p>${properties && `<w:pPr>${properties}</w:pPr>`}${runs.join('')}</w:p>`
+const GREEN = 'color w:val="1F6B3A"'
+const RED = 'color w:val="A02020"'
+const INDENTED = '<w:ind w:left="567"/>'
+const [RIGHT, WRONG] = ['10 pages', 'ten pages'].map((text, at) =>
+  paragraph('', look(at ? 'Wrong: ' : 'Right: ', 'b', at ? RED : GREEN), look(text, 'i')),
+) as [string, string]
+
+test.each([
+  [
+    'an example, like others of its name',
+    [RIGHT, WRONG, paragraph('', look('Ask the chief sub.'))],
+    '【原文】Wrong: ten pages【此后新增】Right: 9.30 am',
+    paragraph('', look('Right:', 'b', GREEN), look(' 9.30 am', 'i')),
+  ],
+  [
+    'a person, with the name in bold',
+    [paragraph('', look('Priya Nair', 'b'), look(', reporter, ext. 121'))],
+    '【原文】Priya Nair, reporter, ext. 121【此后新增】Tom Hale, reporter, ext. 122',
+    paragraph('', look('Tom Hale', 'b'), look(', reporter, ext. 122')),
+  ],
+  [
+    'a sentence, whose first words are no name',
+    [paragraph('', look('Priya Nair', 'b'), look(', our reporter, was there.'))],
+    '【原文】Priya Nair, our reporter, was there.【此后新增】On Monday, the council meets.',
+    paragraph('', look('On Monday, the council meets.')),
+  ],
+  [
+    'running text below items with letters',
+    [paragraph('', look('We print in colour.')), paragraph(INDENTED, look('a) fonts embedded'))],
+    '【原文】a) fonts embedded【此后新增】Invoices are due within 30 days.',
+    paragraph('', look('Invoices are due within 30 days.')),
+  ],
+])('%s', async (_what, body, text, added) => {
+  expect(await changed(body, text)).toContain(added)
+})
+
+const CAPTION = '<w:pStyle w:val="a5"/>'
+const drawn = '<w:r><w:drawing><wp:inline><wp:extent cx="100" cy="200"/></wp:inline></w:drawing></w:r>'.replace(
+  'inline>',
+  'inline xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing">',
+)
+
+test.each([
+  ['like those of other pictures', [paragraph('', drawn), paragraph(CAPTION, look('The pier'))], CAPTION],
+  [
+    'in the middle, where a picture has none',
+    [paragraph('', drawn), paragraph('', look('It rained.'))],
+    '<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="center"/>',
+  ],
+])('the name of a new picture looks %s', async (_what, others, properties) => {
+  const picture = writePicture(join(scratchDir(), 'crewe.png'), 90)
+  const text = `【原文】The terminal is late.【此后新增】![Alan Crewe](${picture})\n<p align="center">Alan Crewe</p>【完】`
+  const body = [paragraph('', look('The terminal is late.')), paragraph('', look('Fees will rise.')), ...others]
+  expect(await changed(body, text)).toContain(paragraph(properties, look('Alan Crewe')))
+})
+
+async function changed(body: readonly string[], text: string): Promise<string> {
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), body.join(''))
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: 'Add it' })) pieces.push(piece)
+  const written = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  return written.replaceAll('<w:bCs/>', '')
+}
