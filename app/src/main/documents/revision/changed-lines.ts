@@ -190,7 +190,10 @@ export class ChangedLines {
       const before = lineBefore(this._lines, own, added)
       // Behind a line to sign on, with tabs in it, another one is no row.
       const isRow = (line: NewLine) => line.cells && (cells || !text.includes('\t') || line.written?.includes('|'))
-      const lines = wanted.map(line => (isRow(line) ? line : { ...line, cells: undefined }))
+      // Behind a row, tabs before a text are its empty cells.
+      const asRow = (line: NewLine) =>
+        cells && !line.cells && line.written?.startsWith('\t') ? { ...line, cells: line.written.split('\t') } : line
+      const lines = wanted.map(asRow).map(line => (isRow(line) ? line : { ...line, cells: undefined }))
       this._behind.set(before, [...(this._behind.get(before) ?? []), ...lines])
     }
     return []

@@ -719,6 +719,18 @@ test.each([
     () => DAY.join('').replace('8日', '9日') + cell('李文'),
   ],
   [
+    'a row whose only text stands behind free cells',
+    DUTIES,
+    '【原文】\t\t孙浩【此后新增】\t\t何静【完】',
+    () => `<w:tr>${GOES_ON}${GOES_ON}${cell('何静')}</w:tr></w:tbl>`,
+  ],
+  [
+    'a label with a free cell, behind another one',
+    table(['主办', '']),
+    '【原文】主办\t【此后新增】协办\t【完】',
+    () => '协办</w:t></w:r></w:p></w:tc><w:tc>',
+  ],
+  [
     'another person of a group that is named again',
     MERGED,
     '【原文】\t李强\t92【此后新增】销售部\t何静\t88【完】',
