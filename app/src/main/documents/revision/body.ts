@@ -202,7 +202,31 @@ function linesNow(
   return changed
 }
 
-/** Puts rows of one table into another order. Merged cells keep theirs together, so that such rows stay unsorted. */
+/** Which cells of a row go over several rows, or belong to one above them. */
+const mergedIn = (row: string, merge: RegExp): number[] =>
+  row.split(/<w:tc(?=[ >])/).flatMap((cell, at) => (merge.test(cell) ? at : []))
+
+/** Whether merged cells still say of each row what they say of it, or of those that it has been moved to. */
+function areTogether(order: readonly number[], rows: readonly number[], sources: readonly string[]): boolean {
+  const below = new Map(rows.map(row => [row, mergedIn(sources[row]!, /<w:vMerge\b(?![^<>]*restart)/)]))
+  const isAlike = (one: number, other: number) => below.get(one)!.join() === below.get(other)!.join()
+  const above = new Map(rows.map((row, at) => [row, rows[at - 1]]))
+  const aboveNow = new Map(order.map((row, at) => [row, order[at - 1]]))
+  /** The one that their merged cells begin in. */
+  const heads = new Map<number, number | undefined>()
+  for (const [row, before] of above)
+    heads.set(row, before !== undefined && isAlike(before, row) ? heads.get(before) : before)
+  return order.every(row => {
+    const [before, head, own] = [aboveNow.get(row), heads.get(row), below.get(row)!]
+    if (own.length === 0) return true
+    if (before === undefined || head === undefined) return false
+    if (before === head || (isAlike(before, row) && heads.get(before) === head)) return true
+    const shared = mergedIn(sources[before]!, /<w:vMerge\b/)
+    return above.get(head) === aboveNow.get(head) && own.every(cell => shared.includes(cell))
+  })
+}
+
+/** Puts rows of one table into another order. Those that merged cells keep together stay so, or where they are. */
 function sortRows(
   pieces: readonly Piece[],
   sources: string[],
@@ -220,7 +244,7 @@ function sortRows(
     const places = rows.toSorted((one, other) => one - other)
     const moved = rows.filter((row, index) => row !== places[index])
     if (moved.length === 0) continue
-    if (rows.some(row => /<w:vMerge\b/.test(sources[row]!))) {
+    if (!areTogether(rows, places, sources)) {
       unsorted.push(...moved.flatMap(row => pieces[row]!.lines))
       continue
     }

@@ -5,7 +5,7 @@
 import { withoutBlankEnd } from '../../../shared/row-end'
 import { matchLines } from './alignment'
 import type { NewLine, Plan } from './body'
-import { type Line, numberAt, spokenOf, withoutNumber, withoutShown } from './lines'
+import { isSameKind, type Line, numberAt, spokenOf, withoutNumber, withoutShown } from './lines'
 import { continued, goesOn, isAlone, lineBefore, placesOf, says, withoutDoubleMark } from './quoted-places'
 import { type Difference, differencesIn, shifted, withDifferences } from './wording'
 
@@ -143,7 +143,6 @@ export class ChangedLines {
   private _changesIn(own: number, old: string, now: string, at: number | undefined): Difference[] | undefined {
     const line = this._lines[own]!
     const { cells = [], starts = [] } = line
-    const [quoted, wanted] = [old.split('\t'), now.split('\t')]
     // A cell that goes over several columns is read as one.
     const columns = [[...cells.keys()], starts].find(
       each =>
@@ -152,20 +151,20 @@ export class ChangedLines {
           .join('\t')
           .trim() === old.trim(),
     )
-    // Whoever quotes a row leaves out the empty cells at its end, and may fill them.
-    const isRow = columns !== undefined && wanted.length > 1 && wanted.length <= columns.length
-    if (isRow && !columns.slice(wanted.length).some(column => cells[column]!.trim()))
-      return columns.flatMap((column, place) => {
-        const from = cells.slice(0, column).join('\t').length + Math.min(1, column)
-        const cell = cells[column]!
-        return differencesIn(cell, wanted[place] ?? '', quoted[place] === cell).map(each => shifted(each, from))
-      })
-    // With more or fewer texts in it, only the new row says which one stands in which cell.
-    const filledIn = (texts: readonly string[]) => texts.filter(text => text.trim()).length
-    const isOther = wanted.length > cells.length || filledIn(wanted) !== filledIn(quoted)
-    if (columns?.length === cells.length && isOther) return [{ start: 0, end: line.text.length, text: now }]
+    if (columns && now.includes('\t')) {
+      const own = columns.map(column => cells[column]!)
+      const texts = cellsNow(own, old, now.split('\t'))
+      // Only the new row says which text stands in which cell then.
+      if (!texts && own.length === cells.length) return [{ start: 0, end: line.text.length, text: now }]
+      if (texts)
+        return columns.flatMap((column, place) => {
+          const from = cells.slice(0, column).join('\t').length + Math.min(1, column)
+          return differencesIn(own[place]!, texts[place]!, true).map(each => shifted(each, from))
+        })
+    }
     // Word may have put the number there that was quoted.
-    const bare = (words: string) => (line.number ? withoutShown(words.trim(), line) : withoutNumber(words))
+    const isCounted = line.level > 0 || (line.number !== undefined && old.trim().startsWith(line.number.trim()))
+    const bare = (words: string) => (line.number ? withoutShown(words.trim(), line, isCounted) : withoutNumber(words))
     if (at === undefined) return changesFrom(line.text, old, now) ?? changesFrom(line.text, bare(old), bare(now))
     const start = Math.max(0, at)
     const said = old.slice(start - at)
@@ -237,8 +236,12 @@ export class ChangedLines {
     const text = this._version.map(line => {
       if (ownOf.has(line)) return line
       const { words } = spokenOf(line)
-      const moved = words && gone.get(words)?.find(other => !left.has(other))
+      const isFree = (other: NewLine) => !left.has(other) && isSameKind(other, line)
+      const same = words ? gone.get(words)?.find(isFree) : undefined
+      // With a column less, a row that has moved has lost a cell.
+      const moved = same ?? this._own.find(other => isFree(other) && hasCellsOf(other, line))
       if (!moved) return line
+      if (!same) Object.assign(moved, { text: line.text, cells: line.cells })
       left.add(moved)
       const own = ownOf.get(moved)!
       const next = this._quotable.find(other => other > own)
@@ -283,6 +286,28 @@ export class ChangedLines {
   }
 }
 
+/** What each cell of a row says now; nothing where the new row has more cells than it, or has lost one. */
+function cellsNow(own: readonly string[], old: string, wanted: readonly string[]): readonly string[] | undefined {
+  const isFilled = (text = '') => text.trim() !== ''
+  const [free, quoted] = [own.findIndex(isFilled), old.trimStart().split('\t')]
+  if (wanted.length > own.length) return undefined
+  // Whoever quotes a row leaves out empty cells at its end, and may fill them.
+  if (wanted.length >= free + quoted.length) return own.map((_, place) => wanted[place] ?? '')
+  // With as many texts as before, an empty cell is missing by mistake.
+  const filled = wanted.filter(isFilled)
+  return filled.length === own.filter(isFilled).length
+    ? own.map(text => (isFilled(text) ? filled.shift()! : text))
+    : undefined
+}
+
+/** Whether a row says all that another one says, in that order. */
+function hasCellsOf({ cells = [] }: Line, { cells: others = [] }: Line): boolean {
+  const left = others.filter(text => text.trim())
+  if (left.length < 2) return false
+  for (const cell of cells) if (cell.trim() === left[0]?.trim()) left.shift()
+  return left.length === 0
+}
+
 /** What ends a line within a cell is no blank then. */
 const withBreaks = ({ text, breaks = [] }: Line): string =>
   breaks.reduce((marked, at) => `${marked.slice(0, at)}\v${marked.slice(at + 1)}`, text)
@@ -309,13 +334,13 @@ const asOne = (lines: readonly NewLine[]): readonly NewLine[] =>
 
 /** Behind chapter 5, "6 Online" is the next one where Word counts them. */
 function withChapters(lines: readonly NewLine[], before: readonly Line[]): readonly NewLine[] {
-  const last = before.findLast(({ level, number = '' }) => level > 0 && /^\s*\d+\s*$/.test(number))
+  const last = before.findLast(({ number = '' }) => /^\s*\d+\s*$/.test(number))
   let next = Number(last?.number) + 1
   return lines.map(line => {
-    const [count] = /^\d{1,2}(?=\s+[^\d\s].*[^.。；;!！]$)/.exec(line.text) ?? []
+    const [number = '', count] = /^(\d{1,2})\s+(?=[^\d\s].*[^.。；;!！]$)/.exec(line.text) ?? []
     if (!last || line.cells || Number(count) !== next) return line
     next++
-    return { ...line, level: last.level }
+    return { ...line, text: line.text.slice(number.length), number, level: last.level }
   })
 }
 

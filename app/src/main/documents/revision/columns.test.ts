@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { withDocx, writeWordXml } from '../../../../test/support/word'
+import { readWordText } from '../word-file'
 import { changedText } from '.'
 import { changedWordFile } from './word-file'
 
@@ -79,4 +80,55 @@ show([['|'.join(c.text for c in r.cells) for r in t.rows],
   // As wide as it was, but for what can't be divided, and only its head is bold.
   for (const width of widths) expect(Math.abs(width - 6000)).toBeLessThan(4)
   expect(bold).toEqual(now.map((row, at) => (at === 0 ? row.split('|').filter(Boolean).length : 0)))
+})
+
+const GROUPS = [
+  '区\t货号\t单价\t金额\t备注',
+  '甲\tK1\t3\t0\t',
+  '\tK2\t4\t-8\t坏了',
+  '\t小计\t\t-8\t',
+  '乙\tK3\t5\t-5\t',
+  '\t小计\t\t-5\t',
+]
+const withoutPrice = (row: string) => row.split('\t').toSpliced(2, 1).join('\t')
+const changedRows = (now: (row: string) => string) =>
+  GROUPS.map(row => `【原文】${row}\n【改为】${now(row)}`).join('\n')
+const movedRows = (now: (row: string) => string) =>
+  `【原文】${GROUPS[0]}\n【此后新增】${GROUPS.slice(4).map(now).join('\n')}\n${GROUPS.slice(4)
+    .map(row => `【原文】${row}【改为】（删除）`)
+    .join('\n')}`
+const MOVED = [GROUPS[0]!, ...GROUPS.slice(4), ...GROUPS.slice(1, 4)]
+
+/** The first cell of each group goes over its rows, and that of a sum over two columns. */
+test.each([
+  ['a column less', changedRows(withoutPrice), GROUPS.map(withoutPrice)],
+  ['a group that moves', movedRows(row => row), MOVED],
+  [
+    'a row that moves to another group',
+    `【原文】${GROUPS[2]}\n【改为】（删除）\n【原文】${GROUPS[4]}\n【此后新增】${GROUPS[2]}`,
+    [...GROUPS.slice(0, 2), ...GROUPS.slice(3, 5), GROUPS[2]!, GROUPS[5]!],
+  ],
+  [
+    'a group that moves, and a column less',
+    `${movedRows(withoutPrice)}\n${changedRows(withoutPrice).split('\n').slice(0, 8).join('\n')}`,
+    MOVED.map(withoutPrice),
+  ],
+])('a table with groups: %s', async (_what, text, now) => {
+  const cell = (text: string, look = '') =>
+    `<w:tc><w:tcPr>${look}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const rows = GROUPS.map((row, at) => {
+    const [group = '', name = '', ...others] = row.split('\t')
+    const isSum = name === '小计'
+    const first = cell(group, at === 0 ? '' : `<w:vMerge${group && ' w:val="restart"'}/>`)
+    return `<w:tr>${first}${cell(name, isSum ? '<w:gridSpan w:val="2"/>' : '')}${others
+      .slice(isSum ? 1 : 0)
+      .map(each => cell(each))
+      .join('')}</w:tr>`
+  })
+  const grid = `<w:tblGrid>${'<w:gridCol w:w="1000"/>'.repeat(5)}</w:tblGrid>`
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:tbl><w:tblPr/>${grid}${rows.join('')}</w:tbl><w:p/>`)
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '改一下' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect((await readWordText(file)).text.replace(/\n+$/, '').split('\n')).toEqual(now)
 })

@@ -30,11 +30,13 @@ export function inColumns(
     const columns = columnsFor(lines, rows, said, wish)
     if (!columns) {
       // A quotation loses the empty cells at its end. Those of merged ones are left out.
-      const isEven = rows.every(own => !lines[own]!.starts)
-      const count = isEven ? Math.min(...rows.map(own => lines[own]!.cells!.length)) : 0
-      const quoted = wish === undefined ? rows.flatMap(own => plan.reworded.get(own) ?? []) : []
-      for (const at of [...added, ...quoted]) {
-        const missing = count - (version[at]!.cells?.length ?? count)
+      const countOf = (own: number) => (lines[own]!.starts ? 0 : lines[own]!.cells!.length)
+      const count = Math.min(...rows.map(countOf))
+      const quoted = rows.flatMap((own): [number, number][] =>
+        wish === undefined && plan.reworded.has(own) ? [[plan.reworded.get(own)!, countOf(own)]] : [],
+      )
+      for (const [at, width] of [...added.map((at): [number, number] => [at, count]), ...quoted]) {
+        const missing = width - (version[at]!.cells?.length ?? width)
         if (missing > 0) written[at] = withCells(version[at]!, [...version[at]!.cells!, ...Array(missing).fill('')])
       }
       continue

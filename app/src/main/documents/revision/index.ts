@@ -120,7 +120,8 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
   const shapes = [...new Set(old.map(({ number = '' }) => shapeOf(number)))]
   return version.map(line => {
     const own = known.get(withoutBlanks(line.written))
-    if (own && own.text !== line.text) return { ...own, text: line.written!.trim(), written: line.written! }
+    if (own && !own.cells && own.text !== line.text)
+      return { ...own, text: line.written!.trim(), written: line.written! }
     const counted = own || line.cells || line.number ? '' : longest(shapes.map(shape => countedAs(line.text, shape)))
     return counted ? { ...line, number: counted, text: line.text.slice(counted.length) } : line
   })

@@ -143,11 +143,12 @@ export function countedAs(text: string, shape: string): string {
   return shape ? (new RegExp(`^\\s*${signs.join('')}${end}\\s*`).exec(text)?.[0] ?? '') : ''
 }
 
-/** What is to stand in a line for which Word shows a number. */
-export function withoutShown(said: string, { number = '', text, level }: Line): string {
+/** What is to stand in a line for which Word shows a number. `isCounted` where it was quoted with that. */
+export function withoutShown(said: string, { number = '', text, level }: Line, isCounted = level > 0): string {
   const automatic = number.trim()
-  // "4" isn't the number in "45天", and a heading may have another one now.
-  const isTitle = level > 0 && !/^\d/.test(text)
+  // "4" isn't the number in "45天", and a chapter may have another one now.
+  const isSame = said.replace(/^\d{1,2}\s+/, '') === text
+  const isTitle = (isCounted || isSame) && !/^\d/.test(text)
   const count = isTitle ? `${automatic}(?!\\d)|\\d{1,2}(?=\\s)` : `${automatic}(?=\\s)`
   const shown = /^\d+$/.test(automatic) ? new RegExp(`^(?:${count})`).exec(said)?.[0] : automatic
   if (shown && said.startsWith(shown)) return said.slice(shown.length).replace(/^[、.．]?\s*/, '')

@@ -256,24 +256,44 @@ test('lines of a letter stand as close as its others, and "(a)" is that item, wh
   )
 })
 
-test('where Word counts the chapters, a new one is the next, and what is added in a cell stays in it', () => {
+test.each([1, 0])(
+  'where Word counts the chapters, a new one is the next, and what is added in a cell stays in it: %s',
+  level => {
+    const lines = [
+      { text: 'Pictures', level, number: '5 ' },
+      { text: 'Readers are paid.', level: 0 },
+      { text: 'Records', level, number: '6 ' },
+      { text: 'Reason\tSigned: ____', level: 0, cells: ['Reason', 'Signed: ____'] },
+    ]
+    const passages = [
+      { old: 'Readers are paid.', now: '6 Online\nLinks go on names.', isMore: true as const },
+      { old: '6 Records', now: '7 Records' },
+      { old: 'Signed: ____', now: 'He is ill.\nSigned: ____' },
+    ]
+    const { version } = planOfPassages(lines, passages, linesIn, 'a new chapter')
+    expect(version.map(({ text, level, number }) => [text, level, number?.trim()])).toEqual([
+      ['Pictures', level, '5'],
+      ['Readers are paid.', 0, undefined],
+      ['Online', level, '6'],
+      ['Links go on names.', 0, undefined],
+      ['Records', level, '6'],
+      ['Reason\tHe is ill.\nSigned: ____', 0, undefined],
+    ])
+  },
+)
+
+test('items that become rows of a table are gone', () => {
   const lines = [
-    { text: 'Pictures', level: 1, number: '5 ' },
-    { text: 'Readers are paid.', level: 0 },
-    { text: 'Reason\tSigned: ____', level: 0, cells: ['Reason', 'Signed: ____'] },
+    { text: 'Check:', level: 0 },
+    { text: 'battery above 30%;', level: 0, number: 'a) ' },
   ]
   const passages = [
-    { old: 'Readers are paid.', now: '6 Online\nLinks go on names.', isMore: true as const },
-    { old: 'Signed: ____', now: 'He is ill.\nSigned: ____' },
+    { old: 'Check:', now: '| What | How |\n|---|---|\n| battery | above 30% |', isMore: true as const },
+    { old: 'a) battery above 30%;', now: '' },
   ]
-  const { version } = planOfPassages(lines, passages, linesIn, 'a new chapter')
-  expect(version.map(({ text, level }) => [text, level])).toEqual([
-    ['Pictures', 1],
-    ['Readers are paid.', 0],
-    ['6 Online', 1],
-    ['Links go on names.', 0],
-    ['Reason\tHe is ill.\nSigned: ____', 0],
-  ])
+  const { plan, version } = planOfPassages(lines, passages, linesIn, 'make it a table')
+  expect(version.map(({ text }) => text)).toEqual(['Check:', 'What\tHow', 'battery\tabove 30%'])
+  expect([...plan.removed]).toEqual([1])
 })
 
 test('a comment that is quoted to be deleted goes, and others stay', async () => {
