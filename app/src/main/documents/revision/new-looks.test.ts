@@ -47,6 +47,17 @@ test.each([
   expect(await changed(body, text)).toContain(added)
 })
 
+test.each([
+  ['a name with a colon', '地点：', '在党群服务中心二楼。', '联系人：', '林芳。'],
+  ['a title before its text', '（一）排查。', '每个月查一次，并登记。', '（二）夜查。', '每周一次，2人。'],
+  ['the number of a clause', '第一条　', '出户牵绳。', '第二条　', '不得抛物。'],
+  ['a number and a title', '第一条　养犬　', '出户牵绳，及时清理粪便。', '第二条　楼道　', '不得堆物。'],
+])('%s has its typeface in a new line, too', async (_what, label, said, ...added) => {
+  const written = (name: string, text: string) => paragraph('', look(name, 'rFonts w:eastAsia="楷体"'), look(text))
+  const text = `【原文】${label}${said}【此后新增】${added.join('')}`
+  expect(await changed([written(label, said)], text)).toContain(written(...added))
+})
+
 const CAPTION = '<w:pStyle w:val="a5"/>'
 const drawn = '<w:r><w:drawing><wp:inline><wp:extent cx="100" cy="200"/></wp:inline></w:drawing></w:r>'.replace(
   'inline>',

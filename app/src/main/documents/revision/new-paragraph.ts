@@ -1,6 +1,7 @@
 /** A new paragraph of a Word file, which looks like another one there. */
 import { emphasisRuns } from '../emphasis'
 import { textXml } from '../word-writer'
+import { numberAt } from './lines'
 import { type Segment, segmentsOf, wordsIn } from './paragraph-words'
 import { childIn, elementsIn } from './word-elements'
 
@@ -23,33 +24,79 @@ export function paragraphFrom(source: string, text: string): string {
   const most = texts.find(isPlain) ?? texts[0]
   // An empty paragraph has the look of its empty run, or of what somebody would type there.
   const look = (lookAt(most?.start) || (most ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
-  const label = segments.findLast(({ text, start }) => text && isBold(lookAt(start)))
-  const form = label && !text.includes('**') ? labelForm(segments, label, text) : undefined
   // Many type the blanks that a paragraph begins with.
   const [indent = ''] = /^[ \u3000]+(?=\S)/.exec(wordsIn(source)) ?? []
-  const said = (/^\s/.test(text) ? '' : indent) + (form ? text.replace(form, '$1**$2**') : text)
-  const boldLook = form
-    ? lookAt(label!.start)
-    : `<w:rPr>${withBold(look.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>`
-  const written = emphasisRuns(said).map(({ text: words, bold }) => {
-    const own = bold && !isBold(look) ? boldLook : look
-    return `<w:r>${own}${textXml(words)}</w:r>`
-  })
+  const label =
+    most && !text.includes('**')
+      ? labelOf(segments, ({ start }) => shownBy(lookAt(start)) === shownBy(look))
+      : undefined
+  const [from, to] = (label && labelled(text, label)) ?? [0, 0]
+  const runs = (said: string, own = look) =>
+    emphasisRuns(said).map(({ text: words, bold }) => {
+      const isMore = bold && !isBold(own)
+      return `<w:r>${isMore ? `<w:rPr>${withBold(own.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : own}${textXml(words)}</w:r>`
+    })
+  const before = (/^\s/.test(text) ? '' : indent) + text.slice(0, from)
+  const written = [
+    ...(before ? runs(before) : []),
+    ...(to > from ? runs(text.slice(from, to), lookAt(label!.start)) : []),
+    ...runs(text.slice(to)),
+  ]
   return `<w:p>${properties}${written.join('')}</w:p>`
 }
 
-/** What the new text begins with in bold, if the other one does. */
-function labelForm(segments: readonly Segment[], label: Segment, text: string): RegExp | undefined {
-  if (/[：:]\s*$/.test(label.text)) return LABEL
-  const [first, behind] = segments.filter(segment => segment.text.trim())
-  const isNamed = first === label && /^\s*[,，]/.test(behind?.text ?? '')
-  return isNamed && !/[。！？.!?]$/.test(text.trim()) ? NAME : undefined
+interface Label {
+  text: string
+  behind: string
+  /** Where its look is told. */
+  start: number
 }
 
-/** In a list of people: "**Priya Nair**, reporter". */
-const NAME = /^()([^,，]{1,40})(?=[,，])/
-/** Behind the number of an item. */
-export const LABEL = /^(\W{0,9}\d{0,3}[.、)）]?\s{0,9})([^：:\d\s][^：:]{0,19}[：:])/
+/** What a paragraph begins with in another look, perhaps behind its number. */
+function labelOf(segments: readonly Segment[], isUsual: (segment: Segment) => boolean): Label | undefined {
+  const said = segments.filter(({ text }) => text)
+  const first = said.findIndex(segment => segment.text.trim() && !isUsual(segment))
+  if (first < 0) return undefined
+  const end = said.findIndex((segment, at) => at > first && isUsual(segment))
+  const textOf = (from: number, to?: number) =>
+    said
+      .slice(from, to)
+      .map(({ text }) => text)
+      .join('')
+  const before = textOf(0, first)
+  if (end < 0 || before.slice(numberAt(before).label.length).trim()) return undefined
+  return { text: textOf(first, end), behind: textOf(end), start: said[first]!.start }
+}
+
+/** By what it ends with there: "联系人：", "（三）消防夜查。", "第三条　验收　" and "Priya Nair" before a comma. */
+const LABELS: readonly [end: RegExp, form: RegExp][] = [
+  [/[：:]\s*$/, /^[^：:\d\s][^：:]{0,19}[：:]/],
+  [/[。.]\s*$/, /^[^。.]{2,40}(?:。|\.(?=\s))(?=\s*\S)/],
+  [/(?: {2}|[\u3000\t])$/, /^\S{1,20}(?: {2,}|[\u3000\t])/],
+]
+const NAME = /^[^,，]{1,40}(?=[,，])/
+
+/** Of a new text, the part that looks like the label of another one. */
+function labelled(text: string, { text: label, behind }: Label): [from: number, to: number] | undefined {
+  const [number, other] = [numberAt(text).label, numberAt(label).label]
+  const from = other ? 0 : number.length
+  if (!label.slice(other.length).trim()) return [0, number.length]
+  const isNamed = /^\s*[,，]/.test(behind) && !/[。！？.!?]$/.test(text.trim())
+  const form = LABELS.find(([end]) => end.test(label))?.[1] ?? (isNamed ? NAME : undefined)
+  const [own] = form?.exec(text.slice(number.length)) ?? []
+  return own ? [from, number.length + own.length] : undefined
+}
+
+/** "Right:" */
+export const nameBefore = (text: string): string | undefined =>
+  LABELS[0]![1].exec(text.slice(numberAt(text).label.length))?.[0]
+
+/** What readers see of a look. */
+const shownBy = (look: string): string =>
+  (look.match(/<w:(?:b|i|u|color|sz|highlight|rFonts)\b[^<>]*>/g) ?? [])
+    .map(part => part.replace(/ w:hint="[^"]*"/, ''))
+    .filter(part => part !== '<w:rFonts/>')
+    .join('')
 
 const isBold = (look: string): boolean => /<w:b\/>/.test(look)
 

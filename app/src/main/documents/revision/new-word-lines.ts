@@ -8,7 +8,7 @@ import type { NewLine, Piece } from './body'
 import { captionLike } from './captions'
 import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from './lines'
 import { isTitle, kindOf, ListPlaces, type NewList } from './list-places'
-import { LABEL, paragraphFrom } from './new-paragraph'
+import { nameBefore, paragraphFrom } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
 import { isNext } from './sections'
 import { childIn, elementsIn, SECTION } from './word-elements'
@@ -146,9 +146,8 @@ function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Pie
   const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
   const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
   // "Right: …" looks like others of that name, not like "Wrong: …".
-  const label = LABEL.exec(line.text)?.[2]
-  const sameLabel =
-    label && ofKind.filter(sameLevel).find(({ lines: [other] }) => LABEL.exec(other!.text)?.[2] === label)
+  const name = nameBefore(line.text)
+  const sameLabel = name && ofKind.filter(sameLevel).find(({ lines: [other] }) => nameBefore(other!.text) === name)
   if (sameLabel) return sameLabel
   const isSentence = /[。！？；.!?;]$/.test(line.text.trim())
   const text =
