@@ -43,6 +43,18 @@ test.each([
     '【原文】a) fonts embedded【此后新增】Invoices are due within 30 days.',
     paragraph('', look('Invoices are due within 30 days.')),
   ],
+  [
+    'a line with tabs among such, which is no table',
+    [paragraph('', look('Sunday')), paragraph('', look('3 pm'), '<w:r><w:tab/></w:r>', look('Quiz'))],
+    '【原文】Sunday【此后新增】2 pm\tCeilidh',
+    paragraph('', '<w:r><w:t xml:space="preserve">2 pm</w:t><w:tab/><w:t xml:space="preserve">Ceilidh</w:t></w:r>'),
+  ],
+  [
+    'a question above another one, below the empty line that parts them from the rest',
+    [paragraph('', look('Tick one box.')), '<w:p/>', paragraph('', look('1. Who are you?'))],
+    '【原文】1. Who are you?【改为】1. How old are you?\n2. Who are you?',
+    `<w:p/>${paragraph('', look('1. How old are you?'))}`,
+  ],
 ])('%s', async (_what, body, text, added) => {
   expect(await changed(body, text)).toContain(added)
 })
