@@ -5,6 +5,7 @@
 import { withoutBlankEnd } from '../../../shared/row-end'
 import { matchLines } from './alignment'
 import type { NewLine, Plan } from './body'
+import { inFilledCells } from './columns'
 import { isSameKind, type Line, numberAt, spokenOf, withoutNumber, withoutShown } from './lines'
 import { continued, goesOn, isAlone, lineBefore, placesOf, says, withoutDoubleMark } from './quoted-places'
 import { type Difference, differencesIn, shifted, withDifferences } from './wording'
@@ -153,8 +154,9 @@ export class ChangedLines {
     )
     if (columns && now.includes('\t')) {
       const own = columns.map(column => cells[column]!)
-      const texts = cellsNow(own, old, now.split('\t'))
-      // Only the new row says which text stands in which cell then.
+      const texts =
+        cellsNow(own, old, now) ?? (own.length < cells.length ? inFilledCells(own, now.split('\t')) : undefined)
+      // Only all rows together say which cell is gone.
       if (!texts && own.length === cells.length) return [{ start: 0, end: line.text.length, text: now }]
       if (texts)
         return columns.flatMap((column, place) => {
@@ -288,18 +290,13 @@ export class ChangedLines {
   }
 }
 
-/** What each cell of a row says now; nothing where the new row has more cells than it, or has lost one. */
-function cellsNow(own: readonly string[], old: string, wanted: readonly string[]): readonly string[] | undefined {
-  const isFilled = (text = '') => text.trim() !== ''
-  const [free, quoted] = [own.findIndex(isFilled), old.trimStart().split('\t')]
-  if (wanted.length > own.length) return undefined
+/** What each cell of a row says now; nothing where the new row has more or fewer of them. */
+function cellsNow(own: readonly string[], old: string, now: string): readonly string[] | undefined {
+  const [quoted, wanted] = [old.trimStart().split('\t'), now.split('\t')]
+  const free = own.findIndex(text => text.trim())
   // Whoever quotes a row leaves out empty cells at its end, and may fill them.
-  if (wanted.length >= free + quoted.length) return own.map((_, place) => wanted[place] ?? '')
-  // With as many texts as before, an empty cell is missing by mistake.
-  const filled = wanted.filter(isFilled)
-  return filled.length === own.filter(isFilled).length
-    ? own.map(text => (isFilled(text) ? filled.shift()! : text))
-    : undefined
+  const isEven = wanted.length >= free + quoted.length && wanted.length <= own.length
+  return isEven ? own.map((_, place) => wanted[place] ?? '') : undefined
 }
 
 /** Whether a row says all that another one says, in that order. */

@@ -99,6 +99,22 @@ const movedRows = (now: (row: string) => string) =>
     .join('\n')}`
 const MOVED = [GROUPS[0]!, ...GROUPS.slice(4), ...GROUPS.slice(1, 4)]
 
+const cell = (text: string, look = '') =>
+  `<w:tc><w:tcPr>${look}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
+const [BEGIN, BELOW] = ['<w:vMerge w:val="restart"/>', '<w:vMerge/>']
+const wide = (columns: number) => `<w:gridSpan w:val="${columns}"/>`
+
+/** The rows of a table of five columns, as they are read after a change. */
+async function rowsNow(rows: readonly string[], text: string): Promise<string[]> {
+  const grid = `<w:tblGrid>${'<w:gridCol w:w="1000"/>'.repeat(5)}</w:tblGrid>`
+  const body = rows.map(row => `<w:tr>${row}</w:tr>`).join('')
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:tbl><w:tblPr/>${grid}${body}</w:tbl><w:p/>`)
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '改一下' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  return (await readWordText(file)).text.replace(/\n+$/, '').split('\n')
+}
+
 /** The first cell of each group goes over its rows, and that of a sum over two columns. */
 test.each([
   ['a column less', changedRows(withoutPrice), GROUPS.map(withoutPrice)],
@@ -114,21 +130,27 @@ test.each([
     MOVED.map(withoutPrice),
   ],
 ])('a table with groups: %s', async (_what, text, now) => {
-  const cell = (text: string, look = '') =>
-    `<w:tc><w:tcPr>${look}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
   const rows = GROUPS.map((row, at) => {
     const [group = '', name = '', ...others] = row.split('\t')
     const isSum = name === '小计'
-    const first = cell(group, at === 0 ? '' : `<w:vMerge${group && ' w:val="restart"'}/>`)
-    return `<w:tr>${first}${cell(name, isSum ? '<w:gridSpan w:val="2"/>' : '')}${others
-      .slice(isSum ? 1 : 0)
-      .map(each => cell(each))
-      .join('')}</w:tr>`
+    const first = cell(group, at === 0 ? '' : group ? BEGIN : BELOW)
+    const behind = others.slice(isSum ? 1 : 0).map(text => cell(text))
+    return first + cell(name, isSum ? wide(2) : '') + behind.join('')
   })
-  const grid = `<w:tblGrid>${'<w:gridCol w:w="1000"/>'.repeat(5)}</w:tblGrid>`
-  const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:tbl><w:tblPr/>${grid}${rows.join('')}</w:tbl><w:p/>`)
-  const pieces: Uint8Array[] = []
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '改一下' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
-  expect((await readWordText(file)).text.replace(/\n+$/, '').split('\n')).toEqual(now)
+  expect(await rowsNow(rows, text)).toEqual(now)
+})
+
+test('below a head with merged cells, the column that all rows have lost is gone', async () => {
+  const rows = [
+    cell('品名', BEGIN) + cell('数量', wide(3)) + cell('单价', BEGIN),
+    cell('', BELOW) + ['应收', '实收', '拒收'].map(text => cell(text)).join('') + cell('', BELOW),
+    ['轴承', '120', '118', '2', '23.50'].map(text => cell(text)).join(''),
+  ]
+  const pairs = [
+    ['品名\t数量\t\t\t单价', '品名\t数量\t\t单价'],
+    ['\t应收\t实收\t拒收\t', '\t应收\t实收\t'],
+    ['轴承\t120\t118\t2\t23.50', '轴承\t120\t118\t23.50'],
+  ]
+  const text = pairs.map(([old, now]) => `【原文】${old}\n【改为】${now}`).join('\n')
+  expect(await rowsNow(rows, text)).toEqual(pairs.map(([, now]) => now))
 })

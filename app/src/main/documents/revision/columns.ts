@@ -29,15 +29,22 @@ export function inColumns(
     const added = rows.flatMap(own => plan.added.get(own) ?? []).filter(at => version[at]!.cells)
     const columns = columnsFor(lines, rows, said, wish)
     if (!columns) {
-      // A quotation loses the empty cells at its end. Those of merged ones are left out.
+      // Cells at the end may be missing, but nobody knows which ones of merged rows are.
       const countOf = (own: number) => (lines[own]!.starts ? 0 : lines[own]!.cells!.length)
       const count = Math.min(...rows.map(countOf))
-      const quoted = rows.flatMap((own): [number, number][] =>
-        wish === undefined && plan.reworded.has(own) ? [[plan.reworded.get(own)!, countOf(own)]] : [],
-      )
-      for (const [at, width] of [...added.map((at): [number, number] => [at, count]), ...quoted]) {
-        const missing = width - (version[at]!.cells?.length ?? width)
-        if (missing > 0) written[at] = withCells(version[at]!, [...version[at]!.cells!, ...Array(missing).fill('')])
+      const inCells = (at: number, width: number, own?: readonly string[]) => {
+        const { cells = [] } = version[at]!
+        const missing = Math.max(0, width - cells.length)
+        const now = (own && cells.length < own.length && inFilledCells(own, cells)) || [
+          ...cells,
+          ...Array(missing).fill(''),
+        ]
+        if (now.length > cells.length) written[at] = withCells(version[at]!, now)
+      }
+      for (const at of added) inCells(at, count)
+      for (const own of wish === undefined ? rows : []) {
+        const at = plan.reworded.get(own)
+        if (at !== undefined) inCells(at, countOf(own), lines[own]!.cells)
       }
       continue
     }
@@ -80,12 +87,15 @@ function rowsSaid(
 }
 
 /** Models leave out the empty places of merged cells. */
-function withFreeCells(now: readonly string[], { cells = [], starts }: Line): readonly string[] {
+const withFreeCells = (now: readonly string[], { cells = [], starts }: Line): readonly string[] =>
+  (now.length === starts?.length && now.length < cells.length && inFilledCells(cells, now)) || now
+
+/** With as many texts as a row has had, each stands in the cell of the old one, however many empty ones are left out. */
+export function inFilledCells(own: readonly string[], now: readonly string[]): string[] | undefined {
   const filled = now.filter(text => text.trim())
-  const isShort = starts !== undefined && now.length === starts.length && now.length < cells.length
-  return isShort && filled.length === cells.filter(text => text.trim()).length
-    ? cells.map(text => (text.trim() ? filled.shift()! : text))
-    : now
+  return filled.length === own.filter(text => text.trim()).length
+    ? own.map(text => (text.trim() ? filled.shift()! : text))
+    : undefined
 }
 
 /** It isn't what somebody has written any longer. */
@@ -122,12 +132,14 @@ function columnsFor(
   const [first] = said
   const head = lines[rows[0]!]!
   const [count, width] = [head.cells!.length, first?.now.length ?? 0]
-  const isMeant = first?.own === head.cells || said.length > 1
+  // A row alone, as in plain texts, shows no columns.
+  const isMeant = rows.length > 1 && (first?.own === head.cells || said.length > 1)
   const isEven =
     rows.every(own => lines[own]!.cells!.length === count) &&
     said.every(({ now }) => now.length === width || now.length === count)
   // Of merged cells only the empty places may be left out. A head without any tells which columns there are.
-  const isHead = first?.own === head.cells && !head.starts
+  const isAlike = wish === undefined && said.length > 1 && said.every(({ now }) => now.length === width)
+  const isHead = first?.own === head.cells && (!head.starts || isAlike)
   const isMerged = !isHead && rows.some(own => lines[own]!.starts !== undefined)
   if (!first || !isMeant || !isEven || width === count || (isMerged && width < count)) return undefined
   const worth = (old: number, at: number) =>
@@ -136,17 +148,19 @@ function columnsFor(
       return sum + (isSame ? (lettersOf(own[old]) ? (own === head.cells ? 3 : 1) : 0.1) : 0)
     }, 0)
   // Whoever quotes the head and gives it back without a column means that. A whole text may lack one by mistake.
-  const isGone = (name: string) =>
-    name !== '' &&
-    first.own === head.cells &&
-    (wish === undefined || lettersOf(wish).includes(name) || (width < count && /列(?!表)|\bcolumns?\b/i.test(wish)))
+  const isGone = (old: number) => {
+    const name = lettersOf(head.cells![old])
+    if (first.own !== head.cells || rows.every(own => !lines[own]!.cells![old]!.trim())) return false
+    if (wish === undefined) return true
+    return name !== '' && (lettersOf(wish).includes(name) || (width < count && /列(?!表)|\bcolumns?\b/i.test(wish)))
+  }
   const columns: { old?: number; at?: number }[] = []
   let [old, at] = [0, 0]
   for (const [nextOld, nextAt] of [...bestPairs(count, width, worth), [count, width] as const]) {
     // One between two others may have another name and other values.
     while (old < nextOld && at < nextAt) columns.push({ old: old++, at: at++ })
     while (old < nextOld) {
-      if (!isGone(lettersOf(head.cells![old]))) columns.push({ old })
+      if (!isGone(old)) columns.push({ old })
       old++
     }
     while (at < nextAt) columns.push({ at: at++ })
