@@ -48,6 +48,7 @@ test.each<[string, string, string, Rows]>([
   ['a column less, by pairs', '数值不用报了', pairs(LESS), LESS],
   ['its last column gone, by pairs', '时间不用报了', pairs(WITHOUT_LAST), WITHOUT_LAST],
   ['its last cell emptied', 'K2的时间先空着', '【原文】K2\t41\t9:10【改为】K2\t41\t【完】', TABLE.with(2, 'K2|41|')],
+  ['a row emptied', 'K2那行先空着', '【原文】K2\t41\t9:10【改为】\t\t【完】', TABLE.with(2, '||')],
   [
     'a column less, which nobody has asked for',
     'K2的时间改成9:15',
@@ -104,16 +105,19 @@ const cell = (text: string, look = '') =>
 const [BEGIN, BELOW] = ['<w:vMerge w:val="restart"/>', '<w:vMerge/>']
 const wide = (columns: number) => `<w:gridSpan w:val="${columns}"/>`
 
-/** The rows of a table of five columns, as they are read after a change. */
-async function rowsNow(rows: readonly string[], text: string): Promise<string[]> {
+/** A file with a table of five columns, after a change. */
+async function changedTable(rows: readonly string[], text: string): Promise<string> {
   const grid = `<w:tblGrid>${'<w:gridCol w:w="1000"/>'.repeat(5)}</w:tblGrid>`
   const body = rows.map(row => `<w:tr>${row}</w:tr>`).join('')
   const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:tbl><w:tblPr/>${grid}${body}</w:tbl><w:p/>`)
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version: { text }, wish: '改一下' })) pieces.push(piece)
   writeFileSync(file, Buffer.concat(pieces))
-  return (await readWordText(file)).text.replace(/\n+$/, '').split('\n')
+  return file
 }
+
+const rowsNow = async (rows: readonly string[], text: string): Promise<string[]> =>
+  (await readWordText(await changedTable(rows, text))).text.replace(/\n+$/, '').split('\n')
 
 /** The first cell of each group goes over its rows, and that of a sum over two columns. */
 test.each([
@@ -153,4 +157,17 @@ test('below a head with merged cells, the column that all rows have lost is gone
   ]
   const text = pairs.map(([old, now]) => `【原文】${old}\n【改为】${now}`).join('\n')
   expect(await rowsNow(rows, text)).toEqual(pairs.map(([, now]) => now))
+})
+
+test('the title of a new group goes over all columns like the others, and what stands below it does not', async () => {
+  const item = (name: string) => [name, '只', '18', '17', '16'].map(text => cell(text)).join('')
+  const file = await changedTable(
+    [item('品名'), cell('一、滤清器', wide(5)), item('机滤')],
+    '【原文】机滤\t只\t18\t17\t16\n【此后新增】二、雨刮\t\t\t\t\n雨刮片\t对\t30\t28\t27',
+  )
+  const cells = withDocx<string[]>(
+    file,
+    "show(['|'.join(''.join(c.xpath('.//w:t/text()')) for c in r._tr.tc_lst) for r in d.tables[0].rows])",
+  )
+  expect(cells).toEqual(['品名|只|18|17|16', '一、滤清器', '机滤|只|18|17|16', '二、雨刮', '雨刮片|对|30|28|27'])
 })

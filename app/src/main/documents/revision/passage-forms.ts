@@ -115,7 +115,7 @@ function asItStands(quoted: string, before: readonly Passage[]): string {
 /** One blank may stand behind any label. */
 const INDENTED = /^(?: {2}|\u3000)[ \u3000]*\S/
 const withoutBlanks = (said: string, isInline = false): string =>
-  withoutBlankEnd(said.replace(isInline ? /^\s+/ : /^(?:\s*\n| +)/, ''))
+  withoutBlankEnd(said.replace(isInline ? /^\s+/ : /^(?:[^\S\t]*\n| +)/, ''))
 
 /** Closes all pairs or each of them. Whoever quotes it, too, or writes it twice, means text by it. */
 function beforeEnd(said: string, old: string): { text: string; isClosed: boolean } {

@@ -64,7 +64,13 @@ export function planOfPassages(
     const exact = text.exactPlaces(passage.old, isAll)
     const quoted = exact.length > 0 ? plainLines(passage.old) : read(passage.old).filter(isFree)
     const places = exact.length > 0 ? exact : text.placesOf(quoted, isAll)
-    const now = HAS_BLANKS.test(passage.now) ? plainLines(passage.now) : read(passage.now).filter(isFree)
+    // Tabs alone are a row that says nothing any longer, and stays.
+    const isEmptied = /^\t+$/.test(passage.now)
+    const now = isEmptied
+      ? [{ text: passage.now, level: 0 }]
+      : HAS_BLANKS.test(passage.now)
+        ? plainLines(passage.now)
+        : read(passage.now).filter(isFree)
     const [place] = places
     const own = place && text.isWhole(place, quoted) ? lines[place.lines[0]!] : undefined
     const quotation = { passage, quoted, now, own }

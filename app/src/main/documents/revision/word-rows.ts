@@ -186,7 +186,10 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
   const isHead = (row: Piece) => row === rows[0] || /<w:tblHeader\b/.test(row.source)
   const next = isHead(behind) ? rows.slice(rows.indexOf(behind)).find(row => !isHead(row)) : undefined
   const above = cellsWithWidths(lastRowIn(source) ?? lastRowIn(behind.source)!)
-  const like = (next && lastRowIn(next.source)) ?? lastRowIn(source) ?? lastRowIn(behind.source)!
+  const beside = (next && lastRowIn(next.source)) ?? lastRowIn(source) ?? lastRowIn(behind.source)!
+  const end = rows.indexOf(behind) + 1
+  const near = [...rows.slice(0, end).reverse(), ...rows.slice(end)].filter(row => !isHead(row))
+  const like = rowLike(beside, texts, near)
   const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(like) ?? []
   const said = (behind.lines[0]!.typed ?? behind.lines[0]!.text).split('\t')
   let isAnew = false
@@ -205,6 +208,15 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
     return withWidth(newCell(first ?? own, text, '<w:vMerge w:val="restart"/>').source, width)
   })
   return `${opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${cells.join('')}</w:tr>`
+}
+
+/** Titles of groups and sums go over several columns. Such a new row looks like those with texts in the same places, and others don't. */
+function rowLike(beside: string, texts: readonly string[], near: readonly Piece[]): string {
+  const filledIn = (cells: readonly string[]) => cells.flatMap((text, at) => (text.trim() ? at : [])).join()
+  const same = near.find(({ lines: [line] }) => line!.starts && filledIn(line!.cells!) === filledIn(texts))
+  const isWide = cellsWithWidths(beside).some(({ width }) => width > 1)
+  const other = same ?? (isWide ? near.find(({ lines: [line] }) => !line!.starts) : undefined)
+  return (other && lastRowIn(other.source)) ?? beside
 }
 
 type Wide = Pick<Cell, 'source' | 'width'>
