@@ -75,6 +75,9 @@ const IN_BOLD = /(?<=^|\s)[*`#>]+(?=\ue000)/g
 const MARKED_LINE = /(?<=^|\n)[ \t]*\ue000[ \t*`]*(?:\n|(?=[^ \t*`\n]))/g
 const MARKED_WORDS = /\ue000[ \t*`]*(?=[^ \t*`])/g
 const ARROWED = /(?<![\s*])[\s*]*([\ue001\ue002])[\s*：:]*(?=[^\s*：:])/g
+/** What ends a line of a table's cell in such a passage, and what may become that. */
+const BREAK = /<br ?\/?>/gi
+const MAYBE_BREAK = /<(?:b(?:r ?\/?)?)?$/i
 const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$|此(?:$|后(?:$|新(?:$|增$))))/
 /** No passage that is quoted is as long. */
 const LONGEST_PASSAGE = 4000
@@ -114,7 +117,8 @@ export class ShownText {
   private _readable(text: string): string {
     const unmarked = text.replace(ANY_MARK, MARK)
     this._isMarked ||= unmarked !== text
-    return (this._isMarked ? this._withArrows(unmarked) : unmarked)
+    const paired = this._isMarked ? this._withArrows(unmarked) : unmarked
+    return (this.hasPairs ? paired.replace(BREAK, ' ') : paired)
       .replace(IN_BOLD, '')
       .replace(MARKED_LINE, '')
       .replace(MARKED_WORDS, '')
@@ -143,8 +147,12 @@ function beginOfMark(text: string, isMarked: boolean): number {
   const last = Math.max(...['【', '[', '［'].map(bracket => text.lastIndexOf(bracket)))
   const tail = last < 0 ? '' : text.slice(last)
   const isBegun = (BEGUN.test(tail) && !/[】\]］\n]/.test(tail)) || (isMarked && MAYBE_CLOSING.test(tail))
-  const [mark] = [text.search(/[\ue000-\ue002]/)].filter(at => at >= 0)
-  let at = Math.min(isOpen ? passage : text.length, isBegun ? last : text.length, mark ?? text.length)
+  const waiting = [/[\ue000-\ue002]/, ...(isMarked ? [MAYBE_BREAK] : [])].map(sign => text.search(sign))
+  let at = Math.min(
+    isOpen ? passage : text.length,
+    isBegun ? last : text.length,
+    ...waiting.filter(place => place >= 0),
+  )
   while (/[\s*`#>]/.test(text[at - 1] ?? '')) at--
   return at
 }

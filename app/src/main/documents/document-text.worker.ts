@@ -15,7 +15,7 @@ const { kind, path, isWhole } = workerData as { kind: string; path: string; isWh
 
 const readers: Record<string, () => unknown> = {
   // Comments are for whoever works on the document, not for what is made of its facts.
-  docx: async () => shorten((await readWordText(path, { pages: true, comments: !isWhole, pictures: !isWhole })).text),
+  docx: async () => shorten((await readWordText(path, { pages: true, comments: !isWhole, isToChange: !isWhole })).text),
   'docx-body': async () => shorten((await readWordText(path)).text),
   'docx-headings': async () => (await readWordText(path)).headings.map(({ title }) => title),
   'docx-marks': () => readMarkedText(path),

@@ -144,6 +144,7 @@ export class ChangedLines {
   private _changesIn(own: number, old: string, now: string, at: number | undefined): Difference[] | undefined {
     const line = this._lines[own]!
     const { cells = [], starts = [] } = line
+    const inLines = withBreaks(line).split('\t')
     // A cell that goes over several columns is read as one.
     const columns = [[...cells.keys()], starts].find(
       each =>
@@ -161,7 +162,8 @@ export class ChangedLines {
       if (texts)
         return columns.flatMap((column, place) => {
           const from = cells.slice(0, column).join('\t').length + Math.min(1, column)
-          return differencesIn(own[place]!, texts[place]!, true).map(each => shifted(each, from))
+          const cell = texts[place]!.includes('\v') ? inLines[column]! : own[place]!
+          return differencesIn(cell, texts[place]!, true).map(each => shifted(each, from))
         })
     }
     // Word may have put the number there that was quoted.

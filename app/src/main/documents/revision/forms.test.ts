@@ -173,10 +173,20 @@ test('a form in Markdown is filled in its cells', () => {
   )
 })
 
+/** What the paragraphs of a table say, once the answer is in it. Each cell has its lines. */
+async function linesWith(rows: readonly string[][][], text: string): Promise<string[]> {
+  const paragraph = (said: string) => `<w:p>${said && `<w:r><w:t>${said}</w:t></w:r>`}</w:p>`
+  const cell = (lines: string[]) => `<w:tc><w:tcPr/>${lines.map(paragraph).join('')}</w:tc>`
+  const table = rows.map(cells => `<w:tr>${cells.map(cell).join('')}</w:tr>`).join('')
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:tbl><w:tblPr/>${table}</w:tbl>`)
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '改' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const xml = strFromU8(unzipSync(readFileSync(file))['word/document.xml']!)
+  return Array.from(xml.matchAll(/<w:p>(.*?)<\/w:p>/g), ([, runs]) => runs!.replace(/<[^<>]*>/g, ''))
+}
+
 test('what stands in several lines of a cell is changed, taken out and added line by line', async () => {
-  const paragraph = (text: string) => `<w:p>${text && `<w:r><w:t>${text}</w:t></w:r>`}</w:p>`
-  const row = (...cells: string[][]) =>
-    `<w:tbl><w:tblPr/><w:tr>${cells.map(lines => `<w:tc><w:tcPr/>${lines.map(paragraph).join('')}</w:tc>`).join('')}</w:tr></w:tbl>`
   const lines = [
     '一、准备',
     '1、检查吊具。',
@@ -188,19 +198,13 @@ test('what stands in several lines of a cell is changed, taken out and added lin
     '三、',
     '四、',
   ]
-  const file = writeWordXml(join(scratchDir(), 'a.docx'), row(['内容'], lines))
   const text = `【原文】2、拉警戒线。【此后新增】3、调好对讲机。
 【原文】1、听从指挥。【改为】（删除）
 【原文】2、离地停稳。【改为】1、离地停稳。
 【原文】2、离地停稳。【此后新增】2、有风就停。
 【原文】三、 四、【改为】三、应急 四、其他
 【完】`
-  const pieces: Uint8Array[] = []
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '改' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
-  const xml = strFromU8(unzipSync(readFileSync(file))['word/document.xml']!)
-  const paragraphs = Array.from(xml.matchAll(/<w:p>(.*?)<\/w:p>/g), ([, runs]) => runs!.replace(/<[^<>]*>/g, ''))
-  expect(paragraphs).toEqual([
+  expect(await linesWith([[['内容'], lines]], text)).toEqual([
     '内容',
     '一、准备',
     '1、检查吊具。',
@@ -213,4 +217,46 @@ test('what stands in several lines of a cell is changed, taken out and added lin
     '三、应急',
     '四、其他',
   ])
+})
+
+test.each([
+  [
+    'cells of a timetable that change places',
+    [
+      ['五', '体育<br>孙老师', '美术<br>陈老师', '音乐'],
+      ['六', '班会', '自习', ''],
+    ],
+    pairs(
+      ['五\t体育<br>孙老师\t美术<br>陈老师\t音乐', '五\t美术<br>陈老师\t班会\t音乐'],
+      ['六\t班会\t自习', '六\t体育<br>孙老师\t自习\t社团<br>三楼'],
+    ),
+    [
+      ['五', '美术<br>陈老师', '班会', '音乐'],
+      ['六', '体育<br>孙老师', '自习', '社团<br>三楼'],
+    ],
+  ],
+  [
+    'parts of a lesson that change places, with their numbers',
+    [
+      ['导入<br>（5分钟）', '活动1：松手。<br>提问：受力？', '体验'],
+      ['', '活动2：瓶子实验，讲解原因。', '观察<br>讨论'],
+    ],
+    pairs(
+      ['活动1：松手。<br>提问：受力？\t体验', '活动1：瓶子实验，讲解原因。\t观察<br>讨论'],
+      ['活动2：瓶子实验，讲解原因。\t观察<br>讨论', '活动2：松手。<br>提问：受力？\t体验'],
+    ),
+    [
+      ['导入<br>（5分钟）', '活动1：瓶子实验，讲解原因。', '观察<br>讨论'],
+      ['', '活动2：松手。<br>提问：受力？', '体验'],
+    ],
+  ],
+  [
+    'one of two names that goes, and a line more in a cell',
+    [['倒垃圾', '韩雪<br>邓超', '曹阳<br>彭丽']],
+    pairs(['韩雪<br>邓超', '韩雪'], ['曹阳<br>彭丽', '曹阳<br>王浩<br>彭丽']),
+    [['倒垃圾', '韩雪', '曹阳<br>王浩<br>彭丽']],
+  ],
+])('the lines of cells are those that its author writes: %s', async (_what, rows, answer, wanted) => {
+  const inLines = (cells: readonly string[]) => cells.map(cell => cell.split('<br>'))
+  expect(await linesWith(rows.map(inLines), answer)).toEqual(wanted.flatMap(inLines).flat())
 })

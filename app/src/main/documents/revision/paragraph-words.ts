@@ -380,8 +380,10 @@ const TEXT = '<w:t xml:space="preserve">'
 /** The opening tag and the text. */
 const textXml = (text: string): string =>
   TEXT +
-  escaped(text)
-    .replace(/[\n\u2028]/g, `</w:t><w:br/>${TEXT}`)
+  text
+    .split(/[\n\v]/)
+    .map(escaped)
+    .join(`</w:t><w:br/>${TEXT}`)
     .replaceAll('\t', `</w:t><w:tab/>${TEXT}`)
 
 export const escaped = (text: string): string =>

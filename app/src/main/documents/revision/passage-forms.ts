@@ -158,7 +158,7 @@ function areTitled(before: string, pairs: readonly string[]): boolean {
 }
 
 const passageOf = (old: string, now: string): Passage[] =>
-  old ? [{ old, now: now === GONE ? '' : withoutAccount(now, old) }] : []
+  old ? [{ old: old.replaceAll('\v', ' '), now: now === GONE ? '' : withoutAccount(now, old) }] : []
 
 /** "（由1%提高到3%）" tells of a change and is no part of it: what was changed stands in the old passage. */
 const ACCOUNT =

@@ -121,9 +121,7 @@ interface Quoted extends Quotation, Change {
 
 /** What a cell says in several lines, as its row shows it. */
 function inOneCell({ old, now, ...passage }: Passage): Passage {
-  const lines = linesOf(old)
-  const joined = linesOf(now).reduce((text, line, at) => text + (at < lines.length ? ' ' : '\n') + line, '')
-  return { ...passage, old: lines.join(' '), now: joined.trim() }
+  return { ...passage, old: linesOf(old).join(' '), now: linesOf(now).join('\v') }
 }
 
 /** Lines to write on are text, too. */

@@ -37,8 +37,8 @@ const NAMES_TAGS = /&lt;\/?(?:p|div|center|u|br)\b|&amp;nbsp;/i
 /** The same of the source of formulas. */
 const NAMES_FORMULAS = /\$\$|\\(?:frac|times|sqrt)\b|&lt;su[bp]&gt;/
 
-/** A new line there would end the row. */
-const withBreaksInCells = (row: string): string => row.replace(/<br ?\/?>/gi, '\u2028')
+/** What ends a line within a cell. A new line there would end the row. */
+const withBreaksInCells = (row: string): string => row.replace(/<br ?\/?>/gi, '\v')
 
 /** Answers the file's bytes piece by piece, and at the end what has become of the changes. */
 export async function* changedWordFile({ file, version, wish }: Change): AsyncGenerator<Uint8Array, Outcome> {

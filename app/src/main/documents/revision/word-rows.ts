@@ -50,10 +50,12 @@ export function breaksIn(cells: readonly Cell[]): number[] {
   })
 }
 
-/** The cell whose lines are known apart: "\v" ends each of them, and "\n" begins a new one. */
+/** The cell whose lines are known apart. "\v" ends each of them, and "\n" begins a new one. */
 function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefined {
-  const texts = wanted.split('\v')
-  if (texts.length === 1 || texts.length !== saying(cell).length) return undefined
+  const own = saying(cell).map(({ text }) => text)
+  // Without a blank in it, a text is one line.
+  if (own.length === 0 || (!/[\v\n]/.test(wanted) && (own.length === 1 || /\s/.test(wanted)))) return undefined
+  const texts = wanted.split('\v').length === own.length ? wanted.split('\v') : inPlaces(own, wanted.split(/[\v\n]/))
   let changed = ''
   let more: string[] = []
   for (const { source, text } of cell.lines) {
@@ -76,6 +78,23 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
   const [first] = cell.lines
   const start = cell.source.indexOf(first!.source, cell.inner[0])
   return cell.source.slice(0, start) + (changed || '<w:p/>') + cell.source.slice(cell.inner[1])
+}
+
+/** More or fewer lines in the places of a cell's own: those that stay keep theirs. */
+function inPlaces(own: readonly string[], wanted: readonly string[]): string[] {
+  const least = Math.min(own.length, wanted.length)
+  const isSame = (place: number) => own.at(place) === wanted.at(place)?.trim()
+  let start = 0
+  while (start < least && isSame(start)) start++
+  let end = 0
+  while (end < least - start && isSame(-1 - end)) end++
+  const [middle, last] = [wanted.slice(start, wanted.length - end), own.length - end - 1]
+  const texts = own.map((text, place) => (place < start || place > last ? text : (middle[place - start] ?? '')))
+  const more = middle.slice(Math.max(0, last + 1 - start))
+  if (more.length === 0) return texts
+  return last < 0
+    ? [[...more, texts[0]].join('\n'), ...texts.slice(1)]
+    : texts.with(last, [texts[last], ...more].join('\n'))
 }
 
 export function withCells(row: string, own: readonly Cell[], now: NewLine): string | undefined {
@@ -116,8 +135,14 @@ function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly s
 /** For a cell that says nothing yet. */
 function withNewText(source: string, text: string): string | undefined {
   const own = elementsIn(source.slice(...elementsIn(source)[0]!.inner)).find(({ name }) => name === 'w:p')
-  return own && source.replace(own.source, () => paragraphFrom(own.source, text))
+  return own && source.replace(own.source, () => linesLike(own.source, text))
 }
+
+const linesLike = (paragraph: string, text: string): string =>
+  text
+    .split('\v')
+    .map(line => paragraphFrom(paragraph, line))
+    .join('')
 
 /** The row with cells for these columns. The new ones look like those beside them. */
 function withColumns(
@@ -171,7 +196,7 @@ function newCell(like: string, text: string, merged = ''): Cell {
     .replace(/<w:gridSpan\b[^<>]*\/>/, '')
   const own = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).find(({ name }) => name === 'w:p')
   const opening = `<w:tc>${look}`
-  const source = `${opening}${paragraphFrom(own?.source ?? '<w:p/>', text)}</w:tc>`
+  const source = `${opening}${linesLike(own?.source ?? '<w:p/>', text)}</w:tc>`
   const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
   const said = withoutEmphasis(text)
   return { name: 'w:tc', source, inner, text: said, lines: [], isCounted: false, width: 1, isMerged: false }

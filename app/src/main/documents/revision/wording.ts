@@ -88,8 +88,9 @@ const isSameToken = (one: Token | undefined, other: Token | undefined): boolean 
 function withoutEqualEnds(old: string, { start, end, text }: Difference): Difference {
   let [from, to] = [start, end]
   let now = text
-  const isBlank = (one = '', other = '') => /\s/.test(one) && /\s/.test(other)
-  const isEqual = (one?: string, other?: string) => isBlank(one, other) && one === other
+  // A tab ends a cell, and is no other blank.
+  const isBlank = (one = '', other = '') => /[^\S\t]/.test(one) && /[^\S\t]/.test(other)
+  const isEqual = (one = '', other?: string) => /\s/.test(one) && one === other
   for (const isSame of [isEqual, isBlank]) {
     for (; from < to && isSame(now[0], old[from]); from++) now = now.slice(1)
     for (; from < to && isSame(now.at(-1), old[to - 1]); to--) now = now.slice(0, -1)

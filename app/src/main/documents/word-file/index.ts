@@ -17,13 +17,13 @@ export interface WordText {
   headings: WordHeading[]
 }
 
-/** Headers, footers and comments stand behind the text, where they are wanted, and pictures where they are. */
+/** Headers, footers and comments stand behind the text, where they are wanted. `isToChange` is for whoever changes it. */
 export async function readWordText(
   path: string,
-  wanted: { pages?: boolean; comments?: boolean; pictures?: boolean } = {},
+  wanted: { pages?: boolean; comments?: boolean; isToChange?: boolean } = {},
 ): Promise<WordText> {
   await using document = await WordDocument.open(path)
-  const writer = new TextWriter(wanted.pictures)
+  const writer = new TextWriter(wanted.isToChange)
   const marks = new MarkFinder(document.comments)
   for await (const block of document.blocks()) {
     writer.add(block)

@@ -35,7 +35,8 @@ export class TextWriter {
   private _pieces: string[] = []
   private _length = 0
 
-  constructor(private readonly _showsPictures = false) {}
+  /** Whoever changes the document reads where pictures stand, and where the lines of a cell end. */
+  constructor(private readonly _isToChange = false) {}
 
   text(): string {
     return this._text + this._pieces.join('')
@@ -47,7 +48,7 @@ export class TextWriter {
       for (const cells of block.rows) this._row(cells, notes)
       this._write('\n')
     } else {
-      const text = (this._showsPictures && drawnText(block)) || paragraphText(block)
+      const text = (this._isToChange && drawnText(block)) || paragraphText(block)
       const title = block.level > 0 ? text.trim() : ''
       if (title) this.headings.push({ offset: this._length, level: block.level, title })
       this._write(`${text}\n\n`)
@@ -60,10 +61,10 @@ export class TextWriter {
 
   private _row(cells: Block[][], notes: Note[]): void {
     if (!isFrame(cells)) {
-      this._write(`${cells.map(cell => lineOf(cell, notes)).join('\t')}\n`)
+      this._write(`${cells.map(cell => lineOf(cell, notes, this._isToChange ? '<br>' : ' ')).join('\t')}\n`)
       return
     }
-    const inner = new TextWriter(this._showsPictures)
+    const inner = new TextWriter(this._isToChange)
     for (const block of cells[0] ?? []) inner.add(block)
     const text = inner.text()
     const shift = this._length - (text.length - text.trimStart().length)
@@ -95,7 +96,7 @@ function isFrame([first = [], ...others]: Block[][]): boolean {
 export const noteText = ({ label, blocks }: Note): string => `${label} ${lineOf(blocks)}`
 
 /** A cell must not break its row, nor move the ones behind it. */
-export function lineOf(blocks: Block[], notes: Note[] = []): string {
+export function lineOf(blocks: Block[], notes: Note[] = [], end = ' '): string {
   const linesOf = (block: Block): string[] => {
     if ('rows' in block) {
       const rows = block.rows.map(cells => cells.map(cell => lineOf(cell, notes)).filter(Boolean))
@@ -108,7 +109,7 @@ export function lineOf(blocks: Block[], notes: Note[] = []): string {
     .flatMap(linesOf)
     .map(line => line.trim())
     .filter(Boolean)
-    .join(' ')
+    .join(end)
     .replace(/(?<!\s)\s*[\t\n]\s*/g, ' ')
 }
 

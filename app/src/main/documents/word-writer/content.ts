@@ -60,6 +60,7 @@ const boldXml = (bold: boolean): string => (bold ? '<w:b/><w:bCs/>' : '<w:b w:va
 export const textXml = (text: string): string =>
   text
     .toWellFormed()
+    .replaceAll('\v', '\n')
     .replace(/[\u0000-\u0008\u000b-\u001f\ufffe\uffff]/g, '')
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;')
