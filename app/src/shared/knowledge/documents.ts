@@ -95,8 +95,8 @@ export interface KbAnswer {
   hits: KbHit[]
   /** Why they may lack something, for the user and the model. */
   notes: string[]
-  /** What the searched bases hold in all. A remote search service doesn't say. */
-  outOf?: { files: number; passages: number }
+  /** What the searched bases hold in all, and the documents there that no search finds. A remote search service doesn't say. */
+  outOf?: { files: number; passages: number; passedOver: string[] }
 }
 
 export interface KbFolderPreview {

@@ -2,9 +2,8 @@
 import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
 import { wordFile } from '../word-writer'
-import { escaped } from './paragraph-words'
 import { pictureIn } from './word-body'
-import { elementsIn } from './word-elements'
+import { elementsIn, escaped } from './word-elements'
 
 interface NamedPictures {
   /** Without those that don't exist. */

@@ -5,8 +5,9 @@
 import type { NewPackage } from '../word-joining/new-package'
 import type { PartText } from '../word-joining/part-text'
 import type { Changed } from './body'
-import { escaped, withWords, wordsIn } from './paragraph-words'
+import { withWords, wordsIn } from './paragraph-words'
 import { type Passage, passagesIn } from './passage-forms'
+import { escaped } from './word-elements'
 
 const LABEL = /^【页[眉脚]】/
 export const isPageEdge = (line: string): boolean => LABEL.test(line)

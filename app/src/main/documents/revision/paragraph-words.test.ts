@@ -102,9 +102,23 @@ test.each([
   expect(indicesIn(withSetIndices(`${body}<w:p>${run(now)}</w:p>`, body))).toBe(own + wanted)
 })
 
+test.each([
+  ['another figure', 'u=√(0.20²+0.33²)=0.39', 'u=√(0.20²+0.40²)=0.45', '0.20 0.40 0.45'],
+  ['one of two equal ones', 'u=√(0.2²+0.2²)=0.28', 'u=√(0.2²+0.3²)=0.36', '0.2 0.3 0.36'],
+  ['a unit behind it', 'u=√(3²+4²)=5', 'u=√(3²+4²)=5mg', '3 4 5mg'],
+])('a formula with %s stays one', (_what, old, now, figures) => {
+  const text = (words: string) => `<m:r><m:t>${words}</m:t></m:r>`
+  const square = (words: string) => `<m:sSup><m:e>${text(words)}</m:e><m:sup>${text('2')}</m:sup></m:sSup>`
+  const formulaOf = (one: string, other: string, result: string) =>
+    `<w:p><m:oMath>${text('u=')}<m:rad><m:deg/><m:e>${square(one)}${text('+')}${square(other)}</m:e></m:rad>${text(`=${result}`)}</m:oMath></w:p>`
+  const [, one, other, result] = /√\((.*)²\+(.*)²\)=(.*)/.exec(old)!
+  const [first, second, last] = figures.split(' ')
+  expect(withWords(formulaOf(one!, other!, result!), old, now, true)).toBe(formulaOf(first!, second!, last!))
+})
+
 test('a formula that is quoted becomes text, and one that a model writes in its own way stays', () => {
   const line = `<w:p><m:oMathPara>${formula}</m:oMathPara></w:p>`
-  expect(withWords(line, 'x=2', 'x=2y', true)).toBe(`<w:p>${run('x=2y')}</w:p>`)
+  expect(withWords(line, 'x=2', '见附件', true)).toBe(`<w:p>${run('见附件')}</w:p>`)
   expect(withWords(line, 'x=2', 'x = 2', true)).toBe(line)
   expect(withWords(line, 'x=2', 'x=2y')).toBeUndefined()
 })

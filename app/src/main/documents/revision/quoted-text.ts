@@ -165,10 +165,11 @@ function behindLine(text: string, { old, now }: Passage, end: number, head: stri
   const isLike =
     /^\s*[-*+•]\s+$/.test(head) || (/^\s+$/.test(head) && kindOf(old) !== '' && kindOf(old) === kindOf(now))
   const said = isLike && !now.includes('\n') && !MARKS.exec(now)![0] ? head + now : now
-  const written = isInCode(text, at) ? `\n${said}` : room(text, source, said) + spaced(text, said)
   const next = isInCode(text, at) ? '' : text.slice(at).trimStart()
-  const least = next ? room(text, said, next).length : 0
   const breaks = [...text.slice(at, text.length - next.length).matchAll(/\n/g)].map(({ index }) => at + index + 1)
+  const isClose = isInCode(text, at) || (isAmongLines(text, at) && kindOf(said) === '')
+  const written = isClose ? `\n${said}` : room(text, source, said) + spaced(text, said)
+  const least = !next || isClose ? 0 : room(text, said, next).length
   // Above a list without blank lines, the one below its title stands above the new first item now.
   const isFirst = isAlike(said, next) && !isAlike(source, next) && /^.*\n.*\S/.test(next)
   return {
@@ -179,6 +180,11 @@ function behindLine(text: string, { old, now }: Passage, end: number, head: stri
 }
 
 const isInCode = (text: string, at: number): boolean => (text.slice(0, at).match(/^[ \t]*```/gm) ?? []).length % 2 > 0
+
+/** Whether others stand right above or below a line. In Markdown they would be one paragraph. */
+const isAmongLines = (text: string, end: number): boolean =>
+  !/^#{1,6}\s/m.test(text) &&
+  [text.slice(0, end).split('\n').at(-2), text.slice(end).split('\n')[1]].some(line => line?.trim())
 
 /** Lines of a new text stand as far apart as those of the old one, unless it shows that itself. */
 const spaced = (text: string, now: string): string =>

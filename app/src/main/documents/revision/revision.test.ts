@@ -451,6 +451,12 @@ test.each([
   expect(changed).toMatchObject({ content: MARKDOWN.replaceAll(from, to), unplaced: [] })
 })
 
+test('a new line among others without room between them gets none', () => {
+  const text = '在培样品\n  S-1  菌落总数\n  S-2  沙门氏菌\n\n设备\n  水浴：正常\n'
+  const added = changedText(text, '【原文】  S-2  沙门氏菌\n【此后新增】  S-3  大肠菌群', '加一个样品').content
+  expect(added).toBe(text.replace('沙门氏菌\n', '沙门氏菌\n  S-3  大肠菌群\n'))
+})
+
 const RULES =
   '一、到岗\n\n1. 提前十分钟到岗。\n\n二、离岗\n\n1. 提前十分钟交班。\n\n2. 提前做好清洁。\n\n离开前关灯锁门并登记，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取。\n'
 const LONG = '，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取'

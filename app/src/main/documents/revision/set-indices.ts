@@ -4,8 +4,8 @@
  */
 
 const SIGNS = /[²³¹⁰-ⁿ]+|[₀-₎]+/g
-const TEXTS = /<w:t(?: [^<>]*)?>([^<]*[²³¹⁰-ⁿ₀-₎][^<]*)<\/w:t>/g
-const SET_BY_WORD = /<w:vertAlign w:val="(?:super|sub)script"\/>(?:<w:[^<>]*\/>)*<\/w:rPr><w:t\b[^<>]*>[^<]*\d/
+const TEXTS = /<w:t(?: [^<>]*)?>([^<]*)<\/w:t>/g
+const SET_BY_WORD = /(?:super|sub)script"\/>(?:<w:[^<>]*\/>){0,3}<\/w:rPr><w:t(?: [^<>]*)?>[^<]{0,9}\d/
 /** What Word wants behind it. */
 const BEHIND = /<w:(?:rtl|cs|em|lang|eastAsianLayout|specVanish|oMath|rPrChange)\b|<\/w:rPr>$/
 
@@ -14,6 +14,7 @@ export function withSetIndices(body: string, own: string): string {
   if (!SET_BY_WORD.test(own)) return body
   const typed = new Set(Array.from(own.matchAll(SIGNS)).join(''))
   return body.replace(TEXTS, (whole, text: string, at: number) => {
+    if (text.search(SIGNS) < 0) return whole
     const look = lookAt(body, at)
     const written = text.replace(SIGNS, signs => {
       if (Array.from(signs).every(sign => typed.has(sign))) return signs

@@ -48,6 +48,8 @@ export class KbFolder {
   error: string | null = null
   /** Files that couldn't be opened when the index was made. */
   unread: string[] = []
+  /** Documents that lie there as well, of kinds that aren't indexed. */
+  passedOver: string[] = []
   isOnServer = false
   private _listed: string | undefined
   private _lookedAt = 0
@@ -154,6 +156,7 @@ export class KbFolder {
       this.index = undefined
       this._listed = undefined
       this.unread = []
+      this.passedOver = []
     } else if (found === 'unchanged') this.error = null
     else this._takeIndex(found, ms)
   }
@@ -165,6 +168,7 @@ export class KbFolder {
     this.index = index
     this._listed = listed
     this.unread = unread
+    this.passedOver = found.passedOver
     this.isOnServer = found.isOnServer
     this._readAt = this._lookedAt
     this.cache = { hit: isSaved, reused, read, ms: isSaved ? 0 : ms }

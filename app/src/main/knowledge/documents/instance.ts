@@ -96,19 +96,24 @@ export class KbInstance {
     return this._folder.error
   }
 
+  get passedOver(): string[] {
+    return this._folder.passedOver
+  }
+
   /** Writes nothing more into the cache once this has ended. */
   async close(): Promise<void> {
     await Promise.all([this._folder.close(), this.vectors.close()])
   }
 
   private _notes(): string[] {
-    const { index, unread } = this._folder
+    const { index, unread, passedOver } = this._folder
     const named = (files: string[]) => files.slice(0, FILES_NAMED).join('、') + (files.length > FILES_NAMED ? '…' : '')
     const notes: [string[] | undefined, string][] = [
       [unread, ' 个文件暂时无法读取，稍后会自动重试：'],
       [index?.cutOff, ' 个文件过大，只索引了开头 4 MB：'],
       [index?.unreadable, ' 个文件内容过大或过于复杂，无法读取：'],
       [index?.wordless, ' 个 Word 文件没有可检索的文字（可能已损坏、已加密或只有图片）：'],
+      [passedOver, ' 个文件的格式不能检索，可另存为 .docx 或 .csv：'],
     ]
     return notes.flatMap(([files = [], what]) => (files.length > 0 ? `${files.length}${what}${named(files)}` : []))
   }

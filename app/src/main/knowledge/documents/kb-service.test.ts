@@ -86,17 +86,18 @@ test('only what has changed is read and encoded again', async () => {
 })
 
 test('documents that no reader has room for or gets a text from are named, and the others are searched', async () => {
-  const { start, root } = await documentBase({ '通知.md': '周三停水', '断.DOCX': 'PK', '空.docx': '' })
+  const { start, root } = await documentBase({ '通知.md': '周三停水', '断.DOCX': 'PK', '空.docx': '', '价格.xlsx': '' })
   writeWordXml(join(root, '附件.docx'), ' '.repeat(260 * 2 ** 20))
   const kb = start()
   await kb.restoreOrBuild()
   expect(kb.getConfig().kbs[0]!.notes).toEqual([
     expect.stringMatching(/无法读取：附件.docx$/),
     expect.stringMatching(/没有可检索的文字.*：断.DOCX$/),
+    expect.stringMatching(/格式不能检索.*：价格.xlsx$/),
   ])
   expect(await kb.searchMany('停水', [ID])).toMatchObject([{ text: '周三停水' }])
   // One that gives no text may have been open in Word. The other would take the machine's memory again.
-  expect(await kb.rebuild(ID)).toMatchObject({ cache: { read: 1, reused: 3 }, notes: { length: 2 } })
+  expect(await kb.rebuild(ID)).toMatchObject({ cache: { read: 1, reused: 3 }, notes: { length: 3 } })
 })
 
 test('no text gets the vector of another, when items are reversed or dropped and a rebuild comes between', async () => {

@@ -58,6 +58,7 @@ export class KbQuestions {
       outOf: {
         files: bases.reduce((sum, { index }) => sum + sizeOf(index.files), 0),
         passages,
+        passedOver: chosen.flatMap(kb => this._deps.instance(kb).passedOver),
       },
     }
   }

@@ -37,6 +37,19 @@ export const missingBasesNote = (count: number, agent: Pick<AgentRecord, 'name' 
 
 const NOTHING_SEEN = '本次没有检索到内容。上述情况可能使资料没有被检索，不能据此认为资料中没有；请如实告知用户。'
 
+const MOST_NAMED = 30
+
+/** Else a model says of a price list that there is none, and asks for the file that lies there. */
+function passedOverNote({ outOf }: KbAnswer): string {
+  const files = outOf?.passedOver ?? []
+  if (files.length === 0) return ''
+  const named = files.slice(0, MOST_NAMED).join('、') + (files.length > MOST_NAMED ? '…' : '')
+  return (
+    `\n这些目录里还有 ${files.length} 个文件因格式不能检索：${named}。` +
+    '检索结果中没有而可能写在其中的内容，能读取文件时请直接读取；否则请告诉用户这个文件没有被检索，可以另存为 .docx 或 .csv 放回该目录，或随任务添加。'
+  )
+}
+
 /** Models take what they are shown for all there is. */
 function shareNote({ hits, outOf }: KbAnswer): string {
   if (!outOf || outOf.passages <= hits.length) return ''
@@ -50,7 +63,8 @@ export function kbResultsBlock(bases: readonly Root[], answer: KbAnswer, budgetT
   const { hits, notes } = answer
   const searched = `【本地知识库检索结果】本机本地知识库目录（软件「${knowledgeSettings()}」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
   const head = [searched, ...notes.map(warning)].join('\n')
-  if (hits.length === 0) return `${head}\n${notes.length > 0 ? NOTHING_SEEN : '本次检索未命中相关内容。'}`
+  if (hits.length === 0)
+    return `${head}\n${notes.length > 0 ? NOTHING_SEEN : '本次检索未命中相关内容。'}${passedOverNote(answer)}`
   const share = Math.max(200, Math.floor(budgetTokens / hits.length))
   const passages = hits.map((hit, index) => {
     const source = `${hit.kbName ? `【${hit.kbName}】` : ''}来源文件：${hit.file}（${hit.scoreType || '相关度'} ${shownScore(hit)}）`
@@ -65,7 +79,7 @@ export function kbResultsBlock(bases: readonly Root[], answer: KbAnswer, budgetT
   )
   const context =
     sections.length > 0 ? `\n\n命中所属父层章节范围（整体上下文，不占检索名额）：\n${sections.join('\n\n')}` : ''
-  return `${head}${shareNote(answer)}\n以下片段均来自这些目录内的文件：\n${passages.join('\n\n')}${context}`
+  return `${head}${shareNote(answer)}\n以下片段均来自这些目录内的文件：\n${passages.join('\n\n')}${context}${passedOverNote(answer)}`
 }
 
 /** Hits of one section share it; they stand in the order of their best hit. Contracts of two clients have the same headings. */

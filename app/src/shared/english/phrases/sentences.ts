@@ -17,6 +17,10 @@ const aboutBases: Forms = [
     '{n} 个 Word 文件没有可检索的文字（可能已损坏、已加密或只有图片）：{names}',
     'Word files without text to search ({1}; damaged, locked by a password, or only pictures?): {2}',
   ],
+  [
+    '{n} 个文件的格式不能检索，可另存为 .docx 或 .csv：{names}',
+    'Files of kinds that no search finds ({1}; save them as .docx or .csv): {2}',
+  ],
 
   ['已存在同名知识库「{name}」', 'There is already a base named "{1}"'],
   ['未找到知识库「{name}」', 'There is no base "{1}"'],

@@ -46,6 +46,8 @@ export interface BuiltIndex {
   read: number
   /** Files that can't be opened now, and have no text or an older one. */
   unread: string[]
+  /** Documents of kinds that aren't indexed. */
+  passedOver: string[]
   isOnServer: boolean
   /** The folder can't be looked at now, and this is what the cache holds. */
   isAway?: boolean
@@ -111,6 +113,7 @@ async function indexAnew(
     reused: texts.length - read,
     read,
     unread,
+    passedOver: listing.passedOver,
     isOnServer: isOnServer(root),
     isSaved,
     isOutdated: texts.some(isOutdated),
@@ -137,7 +140,7 @@ function cachedIndex(store: KbIndexStore, { root, model }: IndexOrder): Found {
   if (texts.length === 0) return 'away'
   const index = indexOf(texts, savedAt)
   const vectors = store.loadVectors(root, model, index.layout)
-  const known = { reused: texts.length, read: 0, unread: [], isSaved: true, isOutdated: false }
+  const known = { reused: texts.length, read: 0, unread: [], passedOver: [], isSaved: true, isOutdated: false }
   return { index, vectors, ...known, listed: NOT_LISTED, isOnServer: isOnServer(root), isAway: true }
 }
 

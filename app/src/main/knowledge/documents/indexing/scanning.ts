@@ -11,6 +11,8 @@ import { isDocx } from '../../../documents/file-kinds'
 import { type CutText, cutText } from './chunking'
 
 const SUPPORTED_EXT = ['.txt', '.md', '.markdown', '.csv', '.json', '.html', '.htm', '.docx']
+/** What offices keep there, too, and no search finds. */
+const PASSED_OVER = /\.(?:pdf|docm?|wps|rtf|xls[xm]?|et|pptx?|dps)$/i
 const SKIPPED_FOLDERS = ['.quorvane-kb', 'node_modules', '.git']
 const MAX_TEXT_BYTES = 4 * 1024 * 1024
 const PREVIEWED_FILES = 50
@@ -28,6 +30,8 @@ export interface Listing {
   entries: FileEntry[]
   /** Folders and files in it that can't be looked at now. What is known of them stays known. */
   unseen: string[]
+  /** Documents of kinds that aren't indexed. */
+  passedOver: string[]
 }
 
 const extensionOf = (file: string) => extname(file).toLowerCase()
@@ -37,10 +41,11 @@ const isDocument = (name: string): boolean => SUPPORTED_EXT.includes(extensionOf
 export const readerOf = (file: string): number => (isDocx(file) ? WORD_READER_VERSION : FIRST_READER)
 
 /** Relative paths, or nothing when the folder itself can't be listed. No link is followed, so none leads outside. */
-function collectFiles(root: string, unseen: string[] = []): string[] | undefined {
+function collectFiles(root: string, unseen: string[] = [], passedOver: string[] = []): string[] | undefined {
   const filesBelow = (below: string): string[] =>
     readdirSync(join(root, below), { withFileTypes: true }).flatMap(entry => {
       const rel = join(below, entry.name)
+      if (entry.isFile() && PASSED_OVER.test(entry.name) && !isBesideOpenDocument(entry.name)) passedOver.push(rel)
       if (!entry.isDirectory()) return entry.isFile() && isDocument(entry.name) ? [rel] : []
       if (SKIPPED_FOLDERS.includes(entry.name)) return []
       try {
@@ -59,7 +64,8 @@ function collectFiles(root: string, unseen: string[] = []): string[] | undefined
 
 export function listFolder(root: string): Listing | undefined {
   const unseen: string[] = []
-  const entries = collectFiles(root, unseen)
+  const passedOver: string[] = []
+  const entries = collectFiles(root, unseen, passedOver)
     ?.sort()
     .flatMap(rel => {
       try {
@@ -70,7 +76,7 @@ export function listFolder(root: string): Listing | undefined {
         return []
       }
     })
-  return entries && isThere(root) ? { entries, unseen } : undefined
+  return entries && isThere(root) ? { entries, unseen, passedOver } : undefined
 }
 
 /** Also a drive that has gone away while it was read leaves a list, a short one. */

@@ -1,0 +1,45 @@
+/** A formula that says something else now, such as a result that was calculated anew. */
+import { escapeRegExp } from '../../../system/util'
+import { elementsOf, XmlReader } from '../office-file/xml'
+import { equationText } from '../word-file/equations'
+import { escaped } from './word-elements'
+import { type Difference, differencesIn } from './wording'
+
+const TEXTS = /(<m:t\b[^<>]*>)([^<]*)/g
+
+export function formulaText(source: string): string {
+  const [element] = new XmlReader().read(source)
+  return element ? elementsOf(element).map(equationText).join('') : ''
+}
+
+/** Nothing where the change isn't one of words within it, or nothing of it stays. */
+export function changedFormula(source: string, now: string): string | undefined {
+  const old = formulaText(source)
+  let [changed, read]: [string | undefined, string] = [source, old]
+  for (const difference of differencesIn(old, now, true).reverse()) {
+    const { start, end, text } = besideWords(old, difference)
+    if (end - start === old.length) return undefined
+    const [gone, wanted] = [read.slice(start, end), read.slice(0, start) + text + read.slice(end)]
+    // Which of several equal texts is meant shows in what the formula says then.
+    changed = withEach(changed, gone, text).find(each => formulaText(each) === wanted)
+    if (changed === undefined) return undefined
+    read = wanted
+  }
+  return changed
+}
+
+/** New words take the place of the sign before them, too, since they stand where that does. */
+const besideWords = (old: string, { start, end, text }: Difference): Difference =>
+  start < end || start === 0 ? { start, end, text } : { start: start - 1, end, text: old[start - 1] + text }
+
+function withEach(source: string, gone: string, text: string): string[] {
+  const plain = gone.normalize('NFKC')
+  const [before, after] = plain === gone ? [gone, text] : [plain, text.normalize('NFKC')]
+  if (!before) return []
+  return Array.from(source.matchAll(TEXTS)).flatMap(({ 1: opening = '', 2: words = '', index }) =>
+    Array.from(words.matchAll(new RegExp(escapeRegExp(escaped(before)), 'g')), found => {
+      const at = index + opening.length + found.index
+      return source.slice(0, at) + escaped(after) + source.slice(at + escaped(before).length)
+    }),
+  )
+}
