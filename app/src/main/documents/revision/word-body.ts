@@ -50,6 +50,7 @@ class Pieces {
   private _table: Piece['table']
   /** What the cells that go over several rows say, by their columns. */
   private _merged: string[] = []
+  private readonly _rows = new Map<Piece['table'], Cell[][]>()
 
   constructor(private readonly _read: Read) {}
 
@@ -174,13 +175,16 @@ class Pieces {
     const line: Line = { text: texts.join('\t'), level: 0, cells: texts, breaks: breaksIn(read) }
     if (read.some(cell => cell.isMerged)) line.typed = inColumns(filled).join('\t')
     if (column > read.length) line.starts = startsOf(read)
+    const rows = this._rows.get(this._table) ?? []
+    this._rows.set(this._table, rows)
+    rows.push(read)
     this.all.push({
       source: row.source,
       block: this._block,
       table: this._table!,
       lines: [line],
       hanging,
-      reworded: ([now]) => withCells(row.source, read, now!),
+      reworded: ([now]) => withCells(row.source, read, now!, rows),
       rest: isOfWords =>
         isOfWords && DRAWN.test(row.source)
           ? (withCells(row.source, read, { text: '', level: 0, cells: read.map(() => '') }) ?? row.source)

@@ -1,6 +1,7 @@
 /** Rows of tables in Word files: their cells with other texts, with other columns, and new rows beside them. */
 import { withoutEmphasis } from '../emphasis'
 import type { Columns, NewLine, Piece } from './body'
+import { withLookOfWord } from './cell-looks'
 import { paragraphFrom } from './new-paragraph'
 import { withControlsFilled, withWords } from './paragraph-words'
 import { childIn, type Element, elementsIn, WRAPPERS } from './word-elements'
@@ -97,7 +98,13 @@ function inPlaces(own: readonly string[], wanted: readonly string[]): string[] {
     : texts.with(last, [texts[last], ...more].join('\n'))
 }
 
-export function withCells(row: string, own: readonly Cell[], now: NewLine): string | undefined {
+/** `rows` are those of its table. */
+export function withCells(
+  row: string,
+  own: readonly Cell[],
+  now: NewLine,
+  rows: readonly (readonly Cell[])[] = [],
+): string | undefined {
   const { source, cells } = now.columns ? withColumns(row, own, now.columns, now.cells!) : { source: row, cells: own }
   const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
   if (!wanted) return undefined
@@ -112,9 +119,10 @@ export function withCells(row: string, own: readonly Cell[], now: NewLine): stri
     const said = isSame
       ? cell.source
       : cell.text.trim()
-        ? (withLines(cell, wanted[index]!, now.isQuoted) ??
+        ? (withLookOfWord(cell, words, rows) ??
+          withLines(cell, wanted[index]!, now.isQuoted) ??
           withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted))
-        : withNewText(cell.source, words)
+        : withNewText(cell.source, words, row)
     if (said === undefined) return undefined
     changed += source.slice(at, start) + said
     at = end
@@ -132,10 +140,16 @@ function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly s
   return cells.map(({ text }) => (text.trim() ? filled.shift()! : text))
 }
 
-/** For a cell that says nothing yet. */
-function withNewText(source: string, text: string): string | undefined {
+/** For a cell that says nothing yet. Programs leave such without a look: its text is as large as that of its row. */
+function withNewText(source: string, text: string, row: string): string | undefined {
   const own = elementsIn(source.slice(...elementsIn(source)[0]!.inner)).find(({ name }) => name === 'w:p')
-  return own && source.replace(own.source, () => linesLike(own.source, text))
+  if (!own) return undefined
+  const [size, ...others] = new Set(row.match(/<w:sz w:val="\d+"\/>/g))
+  const written = linesLike(own.source, text)
+  const isBare = size && others.length === 0 && !/<w:(?:rPr|pStyle)\b/.test(own.source)
+  return source.replace(own.source, () =>
+    isBare ? written.replaceAll('<w:r>', `<w:r><w:rPr>${size}</w:rPr>`) : written,
+  )
 }
 
 const linesLike = (paragraph: string, text: string): string =>

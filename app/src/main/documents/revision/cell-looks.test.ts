@@ -1,0 +1,40 @@
+/** Rosters and lists in which a word has a colour of its own. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { withDocx, writeWordXml } from '../../../../test/support/word'
+import { changedWordFile } from './word-file'
+
+const GREY = '<w:shd w:val="clear" w:fill="CCCCCC"/>'
+/** "休" is on grey, and so is whatever stands in a row that begins with "#". The figures of that are bold. */
+const cell = (text: string, isGrey: boolean, look: string) =>
+  `<w:tc><w:tcPr>${isGrey || text === '休' ? GREY : ''}<w:vAlign w:val="center"/></w:tcPr><w:p>${text && `<w:r>${look}<w:t>${text}</w:t></w:r>`}</w:p></w:tc>`
+const table = (rows: readonly string[]) =>
+  `<w:tbl><w:tblPr/><w:tblGrid>${'<w:gridCol w:w="900"/>'.repeat(4)}</w:tblGrid>${rows
+    .map(row => {
+      const isSum = row.startsWith('#')
+      const look = `<w:rPr>${isSum ? '<w:b/>' : ''}<w:sz w:val="18"/></w:rPr>`
+      const cells = row.replace('#', '').split('|')
+      return `<w:tr>${cells.map(text => cell(text, isSum, look)).join('')}</w:tr>`
+    })
+    .join('')}</w:tbl><w:p/>`
+
+test.each([
+  ['two shifts that are swapped', ['王|早|休|早', '李|休|早|早', '张|早|休|休'], '王|休|早|早', '王|grey|-|-'],
+  ['a figure that another row has in bold', ['王|8|9|8', '李|8|7|9', '#计|16|7|16'], '王|16|9|8', '王|-|-|-'],
+  ['a free cell', ['王|早||早', '李|休|早|早'], '王|早|早|早', '王|-|-|-'],
+])('a cell looks like others with that word: %s', async (_what, rows, now, looks) => {
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), table(rows))
+  const text = `【原文】${rows[0]!.replaceAll('|', '\t')}【改为】${now.replaceAll('|', '\t')}【完】`
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '改一下' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const [said, shades, sizes] = withDocx<[string, string, string[]]>(
+    file,
+    `cells = d.tables[0].rows[0].cells
+show(['|'.join(c.text for c in cells), '|'.join('grey' if c._tc.xpath('.//w:shd') else '-' for c in cells),
+      sorted(set(c._tc.xpath('string(.//w:sz/@w:val)') for c in cells))])`,
+  )
+  expect([said, shades, sizes]).toEqual([now, looks.replace('王', '-'), ['18']])
+})
