@@ -169,7 +169,9 @@ async function makeNew(
   const own = documentIn(text).trim()
   // A workbook is more than a text can be, but Excel opens this.
   const ending = form ? extname(form.path) : isForExcel(name, place.wish, own) ? '.csv' : '.docx'
-  const path = await freeFilePath(join(place.outDir, nameFor(name, ending, own, form ?? documents[0])))
+  // A reply to a letter has a title of its own.
+  const like = form ?? (own.startsWith('#') ? undefined : documents[0])
+  const path = await freeFilePath(join(place.outDir, nameFor(name, ending, own, like)))
   await mkdir(place.outDir, { recursive: true })
   if (!form || extname(form.path).toLowerCase() !== extname(path).toLowerCase()) {
     await writeWholeFile(path, isDocx(path) ? await renderDocxFromMd(own) : isCsv(path) ? csvText(own) : `${own}\n`)

@@ -224,19 +224,21 @@ const ENGLISH = [
   'Party A (seal):',
 ]
 
-test.each([
+test.each<[string, string[], string[], string[], string?]>([
   ['翻译成英文，另存一份', LINES, ENGLISH, ['new', '1-9']],
+  ['给对方写封回函，存成文件', LINES, ['# 关于交货期的回函', '我方同意六十日。'], ['new', '1-9'], '关于交货期的回函'],
   ['Translate it and save it as a new file', ENGLISH, LINES, ['new', '1-9']],
   ['翻译成中文，保存到文件里', ENGLISH, LINES, ['change', '1-9', '全文']],
-])('a bare translation becomes a file of its own, or takes the place of the document: %s', async (...row) => {
-  const [message, given, answer, choices] = row
+])('a bare text becomes a file of its own, or takes the place of the document: %s', async (...row) => {
+  const [message, given, answer, choices, name = '合同（新）'] = row
   await using server = await startModelServer(({ index }) => [[answer.join('\n\n'), ...choices][index]!])
   const file = contractIn(scratchDir(), given)
   const attachments = [{ name: '合同.docx', path: file }]
   const { projectDir } = await through(taskRunner(server), { message, attachments })
   const isNew = choices[0] === 'new'
   expect(paragraphsOf(file)).toEqual(isNew ? given : answer)
-  expect(paragraphsOf(isNew ? join(projectDir, '合同（新）.docx') : file)).toEqual(answer)
+  const said = answer.map(line => line.replace('# ', ''))
+  expect(paragraphsOf(isNew ? join(projectDir, `${name}.docx`) : file)).toEqual(said)
 })
 
 const REPORT = [
