@@ -159,6 +159,17 @@ test('below a head with merged cells, the column that all rows have lost is gone
   expect(await rowsNow(rows, text)).toEqual(pairs.map(([, now]) => now))
 })
 
+test('a merged head goes over a new column behind its own, which has its name below it', async () => {
+  const rows = [
+    cell('日期', BEGIN) + cell('值班人员', wide(4)),
+    cell('', BELOW) + ['班次', '姓名', '手机', '签到'].map(text => cell(text)).join(''),
+  ]
+  const text =
+    '【原文】日期\t值班人员\t\t\t【改为】日期\t值班人员\t\t\t\t\n【原文】\t班次\t姓名\t手机\t签到【改为】\t班次\t姓名\t手机\t签到\t备勤'
+  const file = await changedTable(rows, text)
+  expect(withDocx(file, "show([str(w) for w in d.tables[0]._tbl.xpath('.//w:gridSpan/@w:val')])")).toEqual(['5'])
+})
+
 test('the title of a new group goes over all columns like the others, and what stands below it does not', async () => {
   const item = (name: string) => [name, '只', '18', '17', '16'].map(text => cell(text)).join('')
   const file = await changedTable(

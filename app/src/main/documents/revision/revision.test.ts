@@ -247,18 +247,19 @@ test.each([
   expect(xml).not.toMatch(broken)
 })
 
-test('how its pages are set stands behind the text, whatever has moved there', async () => {
+test('how its pages are set and empty paragraphs stand where they stood, whatever has moved there', async () => {
   const [one, other] = [
     [heading('一、值班'), paragraph(run('每晚巡查一次。'))],
     [heading('二、交班'), paragraph(run('当面点清钥匙。'))],
   ]
   const pages = '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/></w:sectPr>'
-  const file = writeWordXml(join(scratchDir(), 'old.docx'), [...one, ...other, pages].join(''), parts)
-  const version = { text: '二、交班\n\n当面点清钥匙。\n\n一、值班\n\n每晚巡查一次。' }
+  const end = ['<w:p/>', paragraph(run('保卫科')), pages]
+  const file = writeWordXml(join(scratchDir(), 'old.docx'), [...one, ...other, ...end].join(''), parts)
+  const version = { text: '二、交班\n\n当面点清钥匙。\n\n一、值班\n\n每晚巡查一次。\n\n保卫科' }
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version, wish: '交班放到值班前面' })) pieces.push(piece)
   const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
-  expect(xml).toContain(`${[...other, ...one, pages].join('')}</w:body>`)
+  expect(xml).toContain(`${[...other, ...one, ...end].join('')}</w:body>`)
 })
 
 const BOX =

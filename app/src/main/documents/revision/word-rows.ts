@@ -172,8 +172,9 @@ function withColumns(
   for (const [place, column] of columns.entries()) {
     const last = cells.at(-1)
     const next = columns.slice(place + 1).find(each => each !== undefined)
-    // A cell that goes over the columns on both sides goes over a new one, too.
-    const of = ownerOf(column) ?? (last?.of && ownerOf(next) === last.of ? last.of : undefined)
+    // A cell that goes over several columns goes over a new one between or behind them, too, unless that says something there.
+    const isWide = last?.of && (ownerOf(next) === last.of || (last.of.width > 1 && !texts[place]?.trim()))
+    const of = ownerOf(column) ?? (isWide ? last.of : undefined)
     if (of && last?.of === of) last.width++
     else if (of) cells.push({ ...of, width: 1, of })
     else cells.push({ ...newCell((last ?? own[0]!).source, texts[place]!), width: 1, of })
