@@ -127,7 +127,7 @@ export function noteText(note: StepNote): string {
     case 'undecided':
       return `（说明：没能确定这段回答是不是要写进文件，因此没有改动 ${listed(note.paths)}；需要时请点「🔄 续接修改」，再说“写进文件”或“另存一份”）`
     case 'not-changed':
-      return `（说明：${note.path} 没有改动，因为${NOT_CHANGED[note.why]}；${note.at ? `为它写出的新内容在 ${note.at}` : '新的表格在回答里'}）`
+      return `（说明：${note.path} 没有改动，因为${NOT_CHANGED[note.why]}；${note.at ? `为它写出的新内容在 ${note.at}` : NEW_TABLE}）`
     case 'not-worked-in':
       return `（说明：${note.path} 里没有这些改动，因为没能确定它们该写在哪里：${quoted(note.texts)}）`
     case 'stayed':
@@ -195,6 +195,8 @@ const NOT_CHANGED = {
   unreadable: '无法读取它的内容',
   workbook: '本步只能写文字，不能改动这种表格文件',
 }
+
+const NEW_TABLE = '新的表格在回答里。要直接改动它，请勾选能改表格的技能再做一次，没有时可以在「🧪 技能开发」中做一个'
 
 const MISSING =
   '⚠️ 结果核验：以下文件路径在本机并不存在，说明任务可能并未真正执行' +

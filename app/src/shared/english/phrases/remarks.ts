@@ -186,8 +186,8 @@ const resuming: Forms = [
     '(It could not be told whether this answer was meant for a file, so these are as they were: {1}. If it was, continue the task and say "write it into the file" or "save it as a new file".)',
   ],
   [
-    '（说明：{name} 没有改动，因为本步只能写文字，不能改动这种表格文件；新的表格在回答里）',
-    '({1} is as it was, because this step can only write text, which cannot change a workbook. The new table is in the answer.)',
+    '（说明：{name} 没有改动，因为本步只能写文字，不能改动这种表格文件；新的表格在回答里。要直接改动它，请勾选能改表格的技能再做一次，没有时可以在「🧪 技能开发」中做一个）',
+    '({1} is as it was, because this step can only write text, which cannot change a workbook. The new table is in the answer. To have the file itself changed, select a skill that can do so and ask again; "🧪 Skill Dev" makes one.)',
   ],
   [
     '（说明：{name} 没有改动，因为本步已停止；为它写出的新内容在 {name}）',
