@@ -38,3 +38,26 @@ show(['|'.join(c.text for c in cells), '|'.join('grey' if c._tc.xpath('.//w:shd'
   )
   expect([said, shades, sizes]).toEqual([now, looks.replace('王', '-'), ['18']])
 })
+
+test('what is written in a free label has the lines of the one beside it', async () => {
+  const line = (text: string, size: number) =>
+    `<w:p><w:r><w:rPr><w:sz w:val="${size}"/></w:rPr><w:t>${text}</w:t></w:r></w:p>`
+  const labels = [line('A01', 40) + line('轴承', 20), '<w:p/><w:p/>'].map(own => `<w:tc><w:tcPr/>${own}</w:tc>`)
+  const grid = '<w:tblGrid><w:gridCol w:w="900"/><w:gridCol w:w="900"/></w:tblGrid>'
+  const file = writeWordXml(
+    join(scratchDir(), 'a.docx'),
+    `<w:tbl><w:tblPr/>${grid}<w:tr>${labels.join('')}</w:tr></w:tbl><w:p/>`,
+  )
+  const text = '【原文】A01<br>轴承\t【改为】A01<br>轴承\tA02<br>油封【完】'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '空的写油封' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const lines = withDocx(
+    file,
+    'show([[p.text, int(p.runs[0].font.size.pt)] for p in d.tables[0].cell(0, 1).paragraphs])',
+  )
+  expect(lines).toEqual([
+    ['A02', 20],
+    ['油封', 10],
+  ])
+})

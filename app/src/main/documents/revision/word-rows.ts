@@ -122,7 +122,7 @@ export function withCells(
         ? (withLookOfWord(cell, words, rows) ??
           withLines(cell, wanted[index]!, now.isQuoted) ??
           withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted))
-        : withNewText(cell.source, words, row)
+        : withNewText(cell, words, row, cells)
     if (said === undefined) return undefined
     changed += source.slice(at, start) + said
     at = end
@@ -140,16 +140,24 @@ function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly s
   return cells.map(({ text }) => (text.trim() ? filled.shift()! : text))
 }
 
-/** For a cell that says nothing yet. Programs leave such without a look: its text is as large as that of its row. */
-function withNewText(source: string, text: string, row: string): string | undefined {
-  const own = elementsIn(source.slice(...elementsIn(source)[0]!.inner)).find(({ name }) => name === 'w:p')
-  if (!own) return undefined
-  const [size, ...others] = new Set(row.match(/<w:sz w:val="\d+"\/>/g))
-  const written = linesLike(own.source, text)
-  const isBare = size && others.length === 0 && !/<w:(?:rPr|pStyle)\b/.test(own.source)
-  return source.replace(own.source, () =>
-    isBare ? written.replaceAll('<w:r>', `<w:r><w:rPr>${size}</w:rPr>`) : written,
-  )
+/**
+ * For a cell that says nothing yet. Programs leave such without a look: its text is as large as that of its row, and
+ * several lines look like those of a cell beside it.
+ */
+function withNewText(cell: Cell, text: string, row: string, beside: readonly Cell[]): string | undefined {
+  const [free] = cell.lines
+  if (!free) return undefined
+  const texts = text.split('\v')
+  const isBare = cell.lines.every(({ source }) => !/<w:(?:rPr|pStyle)\b/.test(source))
+  const like = isBare && texts.length > 1 ? beside.map(saying).find(lines => lines.length === texts.length) : undefined
+  const [size, ...others] = isBare && !like ? new Set(row.match(/<w:sz w:val="\d+"\/>/g)) : []
+  const written = texts
+    .map((line, place) => paragraphFrom((like?.[place] ?? cell.lines[place] ?? free).source, line))
+    .join('')
+  const said = size && others.length === 0 ? written.replaceAll('<w:r>', `<w:r><w:rPr>${size}</w:rPr>`) : written
+  const left = cell.lines.slice(texts.length).map(({ source }) => source)
+  const start = cell.source.indexOf(free.source, cell.inner[0])
+  return cell.source.slice(0, start) + said + left.join('') + cell.source.slice(cell.inner[1])
 }
 
 const linesLike = (paragraph: string, text: string): string =>
