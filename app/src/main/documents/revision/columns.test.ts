@@ -116,8 +116,7 @@ async function changedTable(rows: readonly string[], text: string): Promise<stri
   return file
 }
 
-const rowsNow = async (rows: readonly string[], text: string): Promise<string[]> =>
-  (await readWordText(await changedTable(rows, text))).text.replace(/\n+$/, '').split('\n')
+const rowsIn = ({ text }: { text: string }): string[] => text.replace(/\n+$/, '').split('\n')
 
 /** The first cell of each group goes over its rows, and that of a sum over two columns. */
 test.each([
@@ -141,33 +140,24 @@ test.each([
     const behind = others.slice(isSum ? 1 : 0).map(text => cell(text))
     return first + cell(name, isSum ? wide(2) : '') + behind.join('')
   })
-  expect(await rowsNow(rows, text)).toEqual(now)
+  expect(rowsIn(await readWordText(await changedTable(rows, text)))).toEqual(now)
 })
 
-test('below a head with merged cells, the column that all rows have lost is gone', async () => {
-  const rows = [
-    cell('品名', BEGIN) + cell('数量', wide(3)) + cell('单价', BEGIN),
-    cell('', BELOW) + ['应收', '实收', '拒收'].map(text => cell(text)).join('') + cell('', BELOW),
-    ['轴承', '120', '118', '2', '23.50'].map(text => cell(text)).join(''),
-  ]
-  const pairs = [
-    ['品名\t数量\t\t\t单价', '品名\t数量\t\t单价'],
-    ['\t应收\t实收\t拒收\t', '\t应收\t实收\t'],
-    ['轴承\t120\t118\t2\t23.50', '轴承\t120\t118\t23.50'],
-  ]
-  const text = pairs.map(([old, now]) => `【原文】${old}\n【改为】${now}`).join('\n')
-  expect(await rowsNow(rows, text)).toEqual(pairs.map(([, now]) => now))
-})
+const HEAD = [
+  cell('品名', BEGIN) + cell('数量', wide(3)) + cell('单价', BEGIN),
+  cell('', BELOW) + ['应收', '实收', '拒收'].map(text => cell(text)).join('') + cell('', BELOW),
+  ['轴承', '120', '118', '2', '23.50'].map(text => cell(text)).join(''),
+]
+const HEAD_ROWS = ['品名\t数量\t\t\t单价', '\t应收\t实收\t拒收\t', '轴承\t120\t118\t2\t23.50']
 
-test('a merged head goes over a new column behind its own, which has its name below it', async () => {
-  const rows = [
-    cell('日期', BEGIN) + cell('值班人员', wide(4)),
-    cell('', BELOW) + ['班次', '姓名', '手机', '签到'].map(text => cell(text)).join(''),
-  ]
-  const text =
-    '【原文】日期\t值班人员\t\t\t【改为】日期\t值班人员\t\t\t\t\n【原文】\t班次\t姓名\t手机\t签到【改为】\t班次\t姓名\t手机\t签到\t备勤'
-  const file = await changedTable(rows, text)
-  expect(withDocx(file, "show([str(w) for w in d.tables[0]._tbl.xpath('.//w:gridSpan/@w:val')])")).toEqual(['5'])
+test.each([
+  ['lost', ['品名\t数量\t\t单价', '\t应收\t实收\t', '轴承\t120\t118\t23.50'], 4],
+  ['got', ['品名\t数量\t\t\t单价\t金额', '\t应收\t实收\t拒收\t\t', '轴承\t120\t118\t2\t23.50\t2773'], 6],
+])('below a head with merged cells, all rows have %s a column', async (_what, now, merged) => {
+  const text = HEAD_ROWS.map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')
+  const file = await changedTable(HEAD, text)
+  expect(rowsIn(await readWordText(file))).toEqual(now)
+  expect(withDocx(file, "show(len(d.element.xpath('//w:vMerge')))")).toBe(merged)
 })
 
 test('the title of a new group goes over all columns like the others, and what stands below it does not', async () => {

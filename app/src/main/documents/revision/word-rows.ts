@@ -105,7 +105,11 @@ export function withCells(
   now: NewLine,
   rows: readonly (readonly Cell[])[] = [],
 ): string | undefined {
-  const { source, cells } = now.columns ? withColumns(row, own, now.columns, now.cells!) : { source: row, cells: own }
+  // A head of several rows has cells that go over these.
+  const isHead = rows.slice(1, rows.indexOf(own) + 1).every(above => above.some(({ isMerged }) => isMerged))
+  const { source, cells } = now.columns
+    ? withColumns(row, own, now.columns, now.cells!, isHead)
+    : { source: row, cells: own }
   const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
   if (!wanted) return undefined
   let changed = ''
@@ -172,6 +176,7 @@ function withColumns(
   own: readonly Cell[],
   columns: Columns,
   texts: readonly string[],
+  isHead: boolean,
 ): { source: string; cells: readonly Cell[] } {
   const starts = startsOf(own)
   const ownerOf = (column: number | undefined) =>
@@ -185,7 +190,12 @@ function withColumns(
     const of = ownerOf(column) ?? (isWide ? last.of : undefined)
     if (of && last?.of === of) last.width++
     else if (of) cells.push({ ...of, width: 1, of })
-    else cells.push({ ...newCell((last ?? own[0]!).source, texts[place]!), width: 1, of })
+    else {
+      const beside = last ?? own[0]!
+      const [merged = ''] = MERGED.exec(childIn(beside.source, 'w:tcPr')) ?? []
+      const isLike = isHead && beside.isMerged === !texts[place]?.trim()
+      cells.push({ ...newCell(beside.source, texts[place]!, isLike ? merged : ''), width: 1, of })
+    }
   }
   for (const cell of cells)
     if (cell.of && cell.of.width !== cell.width) cell.source = withWidth(cell.source, cell.width)
