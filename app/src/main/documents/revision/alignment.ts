@@ -2,7 +2,7 @@
  * Which lines of a new version are which lines of the old text: those that are worth most together, in the order of both.
  * A pair beside another is worth more, so that of several lines that say the same the one among its neighbours is meant.
  */
-import { likeness, type Spoken, saysTheSame } from './lines'
+import { inUsualSigns, likeness, type Spoken, saysTheSame } from './lines'
 
 /** From the places in the version to those in the old text. */
 export type Matches = Map<number, number>
@@ -24,6 +24,8 @@ const AS_GOOD = 0.05
 
 export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Worth {
   const countsAlone = kindsOfSingleItems(old, version)
+  const numbersOf = (lines: readonly Spoken[]) => new Set(lines.map(({ number }) => inUsualSigns(number)))
+  const [counted, countedNow] = [numbersOf(old), numbersOf(version)]
   return (own, at) => {
     const [line, now] = [old[own]!, version[at]!]
     const kind = kindOfItem(now)
@@ -31,6 +33,9 @@ export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Wor
       return Math.max(BY_NUMBER, likeness(line, now))
     if (countsAlone.has(kind) && line.number !== now.number) return 0
     if (saysTheSame(line, now)) return line.number === now.number ? 2 : 1.5
+    // A clause under a number of its own, beside which all others keep theirs, is a new one.
+    const [was, is] = [inUsualSigns(line.number), inUsualSigns(now.number)]
+    if (was && is && !counted.has(is) && !countedNow.has(was)) return 0
     const isCut = now.size >= LONG && line.words.startsWith(now.words)
     const common = isCut ? CUT : likeness(line, now)
     return common >= ALIKE ? common : 0

@@ -160,6 +160,15 @@ export class Compared {
     return own !== undefined && this._isSame(own, at)
   }
 
+  /** Also with the marks that it has there, which in headings say nothing. */
+  isUntouched(at: number): boolean {
+    const own = this.matches.get(at)
+    if (own === undefined || !this.isUnchanged(at)) return false
+    const [line, now] = [this.old[own]!, this.new[at]!]
+    // A text shows the sign that Word sets before an item.
+    return this.lines[own]!.level > 0 || line.words !== now.words || now.exact.endsWith(line.exact)
+  }
+
   /** A version without ticks and the like has only left them out. */
   private _isSame(own: number, at: number): boolean {
     const [line, now] = [this.old[own]!, this.new[at]!]

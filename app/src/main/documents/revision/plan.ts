@@ -122,7 +122,9 @@ function rewordMatched(both: Compared, { reworded, removed, added, order, unplac
   const meant = new Set(isWording && ![...reworded.keys()].some(isSaid) ? (said.length > 0 ? said : others) : [])
   // Numbers follow what was taken out.
   const isCounted = ([at, own]: [number, number]) =>
-    both.old[own]!.number !== both.new[at]!.number && both.new[at]!.number !== '' && !both.lines[own]!.number
+    both.old[own]!.number !== both.new[at]!.number &&
+    kindOf(both.old[own]!.number) === kindOf(both.new[at]!.number) &&
+    !both.lines[own]!.number
   const renumbered = new Map(slips.filter(isCounted).map(([at, own]) => [own, both.new[at]!.number]))
   const isWhole = both.isCovered(0, both.lines.length - 1)
   const isFree = (own: number) => {
@@ -134,6 +136,9 @@ function rewordMatched(both: Compared, { reworded, removed, added, order, unplac
     if (meant.has(slip) || (renumbered.has(own) && (isWhole || isFree(own)))) reword(slip)
   }
 }
+
+/** "（一）" becomes "（二）" where one comes before it, but no "1.": that is how its writer counts. */
+const kindOf = (number: string): string => number.replace(/\d+/, '#')
 
 /** The line with a number that stands nearest to another. */
 function nearest(lines: readonly Spoken[], own: number, number: string): number | undefined {

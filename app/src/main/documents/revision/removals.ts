@@ -14,7 +14,7 @@ const ALIKE = 0.15
 
 /** Lines that the version has left out, place by place. Those that it says otherwise are paired. */
 export function missingLines(both: Compared, wish: Wish): number[] {
-  const isUnchanged = [...both.version.keys()].every(at => !both.says(at) || both.isUnchanged(at))
+  const isUnchanged = [...both.version.keys()].every(at => !both.says(at) || both.isUntouched(at))
   const found = [...both.placeOf.keys()]
   const ends: Gap[] = [
     [-1, Math.min(...found)],

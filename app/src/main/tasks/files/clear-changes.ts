@@ -4,6 +4,7 @@
  */
 import { basename } from 'node:path'
 import type { Limits } from '../../../system/workers'
+import { documentIn } from '../../documents/answered-text'
 import { type ChangedCopy, changedCopy, isOfWhole } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
 import { passagesIn, wordsOf } from '../../documents/revision'
@@ -31,20 +32,14 @@ export async function clearCopy(
   if (!text) return null
   const file = typeof change.file === 'string' ? change.file : path
   const before = await textOf(file)
-  const isPairs = passagesIn(text).length > 0
-  const isShort = 2 * linesIn(text).length < linesIn(before).length
-  // Tables, records and lists may tell of changes in any form, and then stand in no document.
-  const isNews = first.changes + first.unplaced.length > 0
-  const mayTell = !isPairs && isNews && (isShort || !isOfWhole(text, before)) && seemsToTell(text, before)
-  // A text that was translated, or written anew, has lines that no comparison finds.
-  const isLost = first.unplaced.length > 0 && !isPairs
-  if (!mayTell && !isLost && first.kept.length === 0 && !first.isRetold) return null
+  if (!isUnclear(text, before, first)) return null
   const said = await changesMeant(ask, basename(path), before, text)
   const isWhole = said === 'whole'
   // A hasty word takes nobody's document.
-  const isHasty = isWhole && isShort && !(await isLessWanted(ask, text))
+  const isHasty = isWhole && isShorter(text, before) && !(await isLessWanted(ask, text))
   const isNothing = !said || said === 'none' || isHasty
-  if (isNothing && mayTell && first.known < 1 && said !== undefined) return unchanged(file, first, text)
+  if (isNothing && mayTell(text, before, first) && first.known < 1 && said !== undefined)
+    return unchanged(file, first, text)
   // Whoever was written over has changes of his own there.
   if (isNothing || (isWhole && typeof wish !== 'string' && wish.before !== undefined)) return null
   const words = wordsOf(wish)
@@ -54,20 +49,47 @@ export async function clearCopy(
   return { ...(await changedCopy(path, meant, limits)), isWhole }
 }
 
+type Compared = Pick<ChangedCopy, 'changes' | 'unplaced' | 'kept' | 'isRetold'>
+
+/** Whether the comparison can't say what a version changes. */
+export const isUnclear = (version: string, text: string, first: Compared): boolean =>
+  first.kept.length > 0 ||
+  first.isRetold === true ||
+  // A text that was translated, or written anew, has lines that no comparison finds.
+  (first.unplaced.length > 0 && passagesIn(version).length === 0) ||
+  mayTell(version, text, first)
+
+/** Tables, records and lists may tell of changes in any form, and then stand in no document. */
+const mayTell = (version: string, text: string, { changes, unplaced }: Compared): boolean =>
+  changes + unplaced.length > 0 &&
+  passagesIn(version).length === 0 &&
+  (isShorter(version, text) || !isOfWhole(documentIn(version), text)) &&
+  seemsToTell(documentIn(version), text)
+
+const isShorter = (version: string, text: string): boolean => 2 * linesIn(version).length < linesIn(text).length
+
 const linesIn = (text: string): string[] => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
 
 /** In letters. As many in a row are no coincidence. */
-const QUOTED = 6
+const QUOTED = 5
 
-/** Whoever tells of a change quotes what stands there, or draws an arrow. So may a new text: its author is asked. */
+/** Whoever tells of a change says some of the text twice, as it stands and as it shall read, or sets labels or an arrow. */
 function seemsToTell(version: string, text: string): boolean {
   if ([hasNowLabel, (said: string) => said.includes('→')].some(tells => tells(version) && !tells(text))) return true
-  const piecesOf = (line: string) => {
+  const known = countsOf(text)
+  return [...countsOf(version)].some(([piece, count]) => known.has(piece) && count > known.get(piece)!)
+}
+
+function countsOf(text: string): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const line of text.split('\n')) {
     const letters = line.replace(/[^\p{L}\p{N}]/gu, '')
-    return Array.from({ length: Math.max(0, letters.length - QUOTED + 1) }, (_, at) => letters.slice(at, at + QUOTED))
+    for (let at = 0; at + QUOTED <= letters.length; at++) {
+      const piece = letters.slice(at, at + QUOTED)
+      counts.set(piece, (counts.get(piece) ?? 0) + 1)
+    }
   }
-  const known = new Set(text.split('\n').flatMap(piecesOf))
-  return version.split('\n').some(line => piecesOf(line).some(piece => known.has(piece)))
+  return counts
 }
 
 /** Its reader gets what it says from the note of it. */
