@@ -164,9 +164,7 @@ export class Compared {
   isUntouched(at: number): boolean {
     const own = this.matches.get(at)
     if (own === undefined || !this.isUnchanged(at)) return false
-    const [line, now] = [this.old[own]!, this.new[at]!]
-    // A text shows the sign that Word sets before an item.
-    return this.lines[own]!.level > 0 || line.words !== now.words || now.exact.endsWith(line.exact)
+    return this.lines[own]!.level > 0 || marksOf(this.old[own]!) === marksOf(this.new[at]!)
   }
 
   /** A version without ticks and the like has only left them out. */
@@ -248,6 +246,8 @@ const entryIn = ({ text, cells }: Line): readonly string[] =>
 /** Of a row: its first cell that isn't a count. */
 const nameOf = (cells: readonly string[]): string =>
   cells.find(text => text.trim() && !/^\d{1,3}$/.test(text.trim())) ?? ''
+
+const marksOf = ({ exact }: Spoken): string => exact.replace(/[^,.;:!?、。]+/g, '')
 
 /** Whether a text still has all characters of another, in their order. */
 function isWithin(text: string, longer: string): boolean {
