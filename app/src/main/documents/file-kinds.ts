@@ -12,6 +12,9 @@ export const isCsv = (path: string): boolean => /\.csv$/i.test(path)
 
 export const isWorkbook = (path: string): boolean => /\.(?:xlsx?|xlsm|et)$/i.test(path)
 
+/** Pages, subtitles and settings. Whoever has tools writes them as they are to be. */
+export const isOtherText = (path: string): boolean => /\.(?:html?|xml|srt|vtt|json|ya?ml|tex)$/i.test(path)
+
 /** Whether a text can change it. */
 export const isChangeable = (path: string): boolean => isDocx(path) || isPlainText(path) || isCsv(path)
 

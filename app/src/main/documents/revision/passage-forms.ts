@@ -10,6 +10,8 @@ export interface Passage {
   now: string
   /** What is quoted stays, and the new text comes behind it. */
   isMore?: true
+  /** With a blank line between them. */
+  isApart?: true
 }
 
 const OLD = '【原文】'
@@ -26,8 +28,8 @@ export const CHANGES_HERE = '（这里写改动）'
 /** The same for a new file. */
 export const TEXT_HERE = '（这里写正文）'
 
-export const passageAsked = ({ old, now, isMore }: Passage): string =>
-  `${OLD}${old}${isMore ? MORE : NOW}${now || GONE}`
+export const passageAsked = ({ old, now, isMore, isApart }: Passage): string =>
+  `${OLD}${old}${isMore ? MORE : NOW}${isApart ? '\n\n' : ''}${now || GONE}`
 
 /** For the model. Whoever has it set marks around all of them names the last one. */
 export const passagesAsked = (end = END): string =>
@@ -89,7 +91,10 @@ function askedPassages(answer: string): Passage[] {
     return written.split(MORE).flatMap((each, place) => {
       const isMore = label[0] === MORE || place > 0
       const now = isMore && INDENTED.test(each) ? withoutBlankEnd(each) : withoutBlanks(each)
-      return passageOf(old, now).map(passage => (isMore ? { ...passage, isMore } : passage))
+      const isApart = /^[^\S\n]*\n[^\S\n]*\n/.test(each)
+      return passageOf(old, now).map(passage =>
+        isMore ? { ...passage, isMore, ...(isApart && { isApart }) } : passage,
+      )
     })
   })
   const found = passages.map((passage, at) =>

@@ -112,12 +112,13 @@ function isLine(text: string, at: number, old: string): boolean {
   return !says(head) && !says(tail)
 }
 
-function changeAt(text: string, { old, now, isMore }: Passage, at: number): Difference {
+function changeAt(text: string, passage: Passage, at: number): Difference {
+  const { old, now, isMore } = passage
   const { start, end, head, tail } = around(text, at, old)
   const isWhole = isAlone(head, tail)
   if (isMore)
     return isWhole || !goesOn(old, now)
-      ? behindLine(text, { old, now }, at + old.length, head)
+      ? behindLine(text, passage, at + old.length, head)
       : inserted(continued(old, now), at + old.length)
   if (!now || (isWhole && maybeGone(now)))
     return isWhole ? withoutLines(text, start, end) : { start: at, end: at + old.length, text: '' }
@@ -140,7 +141,7 @@ function withoutLines(text: string, start: number, end: number): Difference {
 }
 
 /** Below the line in which the quotation ends, or below all that belongs to it. */
-function behindLine(text: string, { old, now }: Passage, end: number, head: string): Difference {
+function behindLine(text: string, { old, now, isApart }: Passage, end: number, head: string): Difference {
   const { pieces } = textBody(text)
   const ends: number[] = []
   for (const { source } of pieces) ends.push((ends.at(-1) ?? 0) + source.length)
@@ -167,8 +168,9 @@ function behindLine(text: string, { old, now }: Passage, end: number, head: stri
   const said = isLike && !now.includes('\n') && !MARKS.exec(now)![0] ? head + now : now
   const next = isInCode(text, at) ? '' : text.slice(at).trimStart()
   const breaks = [...text.slice(at, text.length - next.length).matchAll(/\n/g)].map(({ index }) => at + index + 1)
-  const isClose = isInCode(text, at) || (isAmongLines(text, at) && kindOf(said) === '')
-  const written = isClose ? `\n${said}` : room(text, source, said) + spaced(text, said)
+  const isOfLines = isAmongLines(text, at) && kindOf(said) === ''
+  const isClose = isInCode(text, at) || (isOfLines && !isApart)
+  const written = isClose ? `\n${said}` : isOfLines ? `\n\n${said}` : room(text, source, said) + spaced(text, said)
   const least = !next || isClose ? 0 : room(text, said, next).length
   // Above a list without blank lines, the one below its title stands above the new first item now.
   const isFirst = isAlike(said, next) && !isAlike(source, next) && /^.*\n.*\S/.test(next)

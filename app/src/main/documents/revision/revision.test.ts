@@ -458,6 +458,16 @@ test('a new line among others without room between them gets none', () => {
   expect(added).toBe(text.replace('沙门氏菌\n', '沙门氏菌\n  S-3  大肠菌群\n'))
 })
 
+const LETTERS = 'THE PIER\n\nIt leans.\n\nJudith Orme\nHarwick\n\n\nTHE ROOF\n\nIt leaks.\n'
+
+test.each([
+  ['Mill Lane', 'Mill Lane'],
+  ['\n\nTHE TIDE\n\nIt rises.', '\nTHE TIDE\n\nIt rises.'],
+])('a plain text gets new lines as they were written: %j', (added, now) => {
+  const { content } = changedText(LETTERS, `【原文】Judith Orme\nHarwick【此后新增】${added}\n【完】`, 'Add it')
+  expect(content).toBe(LETTERS.replace('Harwick\n', `Harwick\n${now}\n`))
+})
+
 const RULES =
   '一、到岗\n\n1. 提前十分钟到岗。\n\n二、离岗\n\n1. 提前十分钟交班。\n\n2. 提前做好清洁。\n\n离开前关灯锁门并登记，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取。\n'
 const LONG = '，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取'

@@ -426,6 +426,18 @@ test('a title that is wanted may be the name of the file', async () => {
   expect(readFileSync(path, 'utf8')).toBe('通知\n\n各部门：\n\n周五放假。\n')
 })
 
+test('subtitles and pages are changed by an answer, too', async () => {
+  const subtitle = (text: string) => `1\n00:00:01,000 --> 00:00:04,200\n${text}\n`
+  const added = '\n\n2\n00:00:05,000 --> 00:00:07,000\nThe end'
+  await using server = await startModelServer(
+    whenAsked('change', [[`【原文】Harrick【改为】Harwick\n【原文】Harrick at night【此后新增】${added}\n【完】`]]),
+  )
+  const desk = writeFiles(scratchDir(), { 'film.srt': subtitle('Harrick at night') })
+  const path = join(desk, 'film.srt')
+  await through(taskRunner(server), { message: 'It is Harwick', attachments: [{ name: 'film.srt', path }] })
+  expect(readFileSync(path, 'utf8')).toBe(`${subtitle('Harwick at night').trimEnd()}${added}\n`)
+})
+
 test('of two attached documents the one that an answer belongs to is changed', async () => {
   await using server = await startModelServer(whenAsked('change', [['1. 放假时间：四月四日至八日。']]))
   const notice = join(scratchDir(), '放假通知.md')

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, extname } from 'node:path'
 import { versionAt } from '../../../system/file-version'
 import { nameKey, pathKey, samePath } from '../../../system/paths'
-import { isChangeable } from '../../documents/file-kinds'
+import { isChangeable, isOtherText } from '../../documents/file-kinds'
 import { passagesIn } from '../../documents/revision'
 import { withoutNumber } from '../../documents/revision/lines'
 import type { Round } from '../round'
@@ -45,14 +45,15 @@ const isDraft = (path: string, files: readonly string[]): boolean =>
 
 /** What the reader refuses isn't changed either. */
 export async function knownDocuments(round: Pick<Round, 'task' | 'before'>): Promise<KnownDocument[]> {
-  const all = changeableFiles(round)
   const { task, before } = round
   const given = [...task.attachments, ...(task.madeFrom ?? [])].map(({ path }) => pathKey(newestOf(task, path)))
   if (task.mainFile) given.push(pathKey(task.mainFile.path))
+  const isGiven = (path: string) => given.includes(pathKey(path))
+  const all = changeableFiles(round, path => isChangeable(path) || (isOtherText(path) && isGiven(path)))
   const timeOf = (path: string) => before.get(pathKey(path))?.mtimeMs ?? 0
-  const others = all.filter(path => !given.includes(pathKey(path)))
+  const others = all.filter(path => !isGiven(path))
   const last = others.sort((one, other) => timeOf(other) - timeOf(one)).slice(0, MOST_EARLIER)
-  const files = all.filter(path => given.includes(pathKey(path)) || last.includes(path))
+  const files = all.filter(path => isGiven(path) || last.includes(path))
   const found = await Promise.all(
     files.map(async path => ({
       path,
