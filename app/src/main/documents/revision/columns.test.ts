@@ -151,6 +151,7 @@ const HEAD = [
 const HEAD_ROWS = ['品名\t数量\t\t\t单价', '\t应收\t实收\t拒收\t', '轴承\t120\t118\t2\t23.50']
 
 test.each([
+  ['lost more than', ['品名\t数量\t单价', '\t应收\t', '轴承\t120\t23.50'], 4],
   ['lost', ['品名\t数量\t\t单价', '\t应收\t实收\t', '轴承\t120\t118\t23.50'], 4],
   ['got', ['品名\t数量\t\t\t单价\t金额', '\t应收\t实收\t拒收\t\t', '轴承\t120\t118\t2\t23.50\t2773'], 6],
 ])('below a head with merged cells, all rows have %s a column', async (_what, now, merged) => {

@@ -24,7 +24,7 @@ export function inColumns(
 ): readonly NewLine[] {
   const written = [...version]
   for (const rows of rowsByTable(lines, tables)) {
-    const rowsNow = rowsSaid(lines, rows, version, plan)
+    const rowsNow = rowsSaid(lines, rows, version, plan, wish === undefined)
     const said = Array.from(rowsNow, ([own, now]) => ({ own: lines[own]!.cells!, now }))
     const added = rows.flatMap(own => plan.added.get(own) ?? []).filter(at => version[at]!.cells)
     const columns = columnsFor(lines, rows, said, wish)
@@ -74,10 +74,12 @@ function rowsSaid(
   rows: readonly number[],
   version: readonly NewLine[],
   { reworded }: Plan,
+  isQuoted: boolean,
 ): Map<number, readonly string[]> {
   const said = rows.flatMap((own): [number, readonly string[]][] => {
     const { cells } = version[reworded.get(own) ?? -1] ?? {}
-    return cells ? [[own, withFreeCells(cells, lines[own]!)]] : []
+    // Who has quoted the empty places of merged cells means what is missing now.
+    return cells ? [[own, isQuoted ? cells : withFreeCells(cells, lines[own]!)]] : []
   })
   const width = Math.max(0, ...said.map(([, { length }]) => length))
   const isShort = (own: number, { length }: readonly string[]) => length > lines[own]!.cells!.length && length < width
