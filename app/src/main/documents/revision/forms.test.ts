@@ -256,6 +256,12 @@ test.each([
     pairs(['韩雪<br>邓超', '韩雪'], ['曹阳<br>彭丽', '曹阳<br>王浩<br>彭丽']),
     [['倒垃圾', '韩雪', '曹阳<br>王浩<br>彭丽']],
   ],
+  [
+    'a line that becomes two',
+    [['流程', '1、签到；2、猜谜。', '']],
+    pairs(['流程\t1、签到；2、猜谜。', '流程\t1、签到；<br>2、猜谜。']),
+    [['流程', '1、签到；<br>2、猜谜。', '']],
+  ],
 ])('the lines of cells are those that its author writes: %s', async (_what, rows, answer, wanted) => {
   const inLines = (cells: readonly string[]) => cells.map(cell => cell.split('<br>'))
   expect(await linesWith(rows.map(inLines), answer)).toEqual(wanted.flatMap(inLines).flat())

@@ -1,6 +1,6 @@
 /** Rows of tables in Word files: their cells with other texts, with other columns, and new rows beside them. */
 import { withoutEmphasis } from '../emphasis'
-import type { Columns, NewLine, Piece } from './body'
+import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { withLookOfWord } from './cell-looks'
 import { paragraphFrom } from './new-paragraph'
 import { withControlsFilled, withWords } from './paragraph-words'
@@ -118,7 +118,9 @@ export function withCells(
     const start = source.indexOf(cell.source, at)
     const end = start + cell.source.length
     const words = withoutEmphasis(wanted[index]!).trim()
-    const isSame = [cell.text, cell.above].some(text => words.replace(/\s/g, '') === text?.replace(/\s/g, ''))
+    const isSame =
+      [cell.text, cell.above].some(text => words.replace(/\s/g, '') === text?.replace(/\s/g, '')) &&
+      !isPartedAnew(cell, words)
     if (!isSame && (cell.isCounted || cell.isMerged)) return undefined
     const said = isSame
       ? cell.source
@@ -133,6 +135,13 @@ export function withCells(
   }
   return withControlsFilled(source, changed + source.slice(at))
 }
+
+/** Whether it says the same in more lines. Who writes it in one may have left out where they end. */
+const isPartedAnew = (cell: Cell, words: string): boolean =>
+  !cell.isMerged &&
+  !cell.isCounted &&
+  !DRAWN.test(cell.source) &&
+  words.split(/\s*[\v\n]\s*/).length > Math.max(1, saying(cell).length)
 
 /** Models leave out the empty places of cells that go over several columns. */
 function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly string[] | undefined {
