@@ -57,7 +57,7 @@ function refuse(error: unknown): never {
  * The reader that makes the texts of Word files. To be raised when the same file would give another text, so that what
  * was made of the old one can be made anew. Texts that name no reader come from the first.
  */
-export const WORD_READER_VERSION = 4
+export const WORD_READER_VERSION = 5
 
 /**
  * Reads many Word files whole, one after the other, in one thread. A broken one has no text. It fails only for those that

@@ -1,4 +1,4 @@
-/** Text that is struck through, raised or lowered in parts, in plain signs that say so. */
+/** Text that is underlined, struck through, raised or lowered in parts, in plain signs that say so. */
 import { lowered, raised } from './scripts'
 
 export interface FormattedRun {
@@ -18,6 +18,9 @@ export function textOfRuns(runs: readonly FormattedRun[], before = ''): string {
   }
   return text
 }
+
+/** Underlined blanks are a line to write on. */
+export const underlined = (text: string): string => (/^[^\S\t\n]{2,}$/.test(text) ? '_'.repeat(text.length) : text)
 
 /** What is struck through no longer holds, and must not run into what does. */
 export const struck = (text: string): string => text.replace(/\S(?:.*\S)?/s, '~~$&~~')

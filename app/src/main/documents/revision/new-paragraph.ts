@@ -31,10 +31,17 @@ export function paragraphFrom(source: string, text: string): string {
       ? labelOf(segments, ({ start }) => shownBy(lookAt(start)) === shownBy(look))
       : undefined
   const [from, to] = (label && labelled(text, label)) ?? [0, 0]
+  const line = segments.find(({ isLine }) => isLine)
   const runs = (said: string, own = look) =>
     emphasisRuns(said).map(({ text: words, bold }) => {
       const isMore = bold && !isBold(own)
-      return `<w:r>${isMore ? `<w:rPr>${withBold(own.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : own}${textXml(words)}</w:r>`
+      const run = (own: string, words: string) => `<w:r>${own}${textXml(words)}</w:r>`
+      const usual = isMore ? `<w:rPr>${withBold(own.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : own
+      // To write on, there are lines like those beside it.
+      const parts = line ? words.split(/(_{2,})/).filter(Boolean) : [words]
+      return parts
+        .map(part => (line && /^__/.test(part) ? run(lookAt(line.start), ' '.repeat(part.length)) : run(usual, part)))
+        .join('')
     })
   const before = (/^\s/.test(text) ? '' : indent) + text.slice(0, from)
   const written = [
@@ -54,7 +61,7 @@ interface Label {
 
 /** What a paragraph begins with in another look, perhaps behind its number. */
 function labelOf(segments: readonly Segment[], isUsual: (segment: Segment) => boolean): Label | undefined {
-  const said = segments.filter(({ text }) => text)
+  const said = segments.filter(({ text, isLine }) => text && !isLine)
   const first = said.findIndex(segment => segment.text.trim() && !isUsual(segment))
   if (first < 0) return undefined
   const end = said.findIndex((segment, at) => at > first && isUsual(segment))

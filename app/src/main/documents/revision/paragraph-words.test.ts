@@ -1,5 +1,6 @@
 /** What Word makes itself, such as a page number, in a sentence that says something else now. */
 import { expect, test } from 'vitest'
+import { paragraphFrom } from './new-paragraph'
 import { withWords, wordsIn } from './paragraph-words'
 import { withSetIndices } from './set-indices'
 
@@ -133,4 +134,15 @@ test.each([
     `<w:p>${run(before)}${bold(term)}${run(behind)}</w:p>`
   const source = paragraph('甲方在', '三十日', '内付款。')
   expect(withWords(source, wordsIn(source).trim(), now)).toBe(paragraph(...(parts as [string, string, string])))
+})
+
+test('underlined blanks are lines to write on: they are filled in, keep what comes beside them apart, and new ones are like them', () => {
+  const line = (text: string) => run(text).replace('<w:r>', '<w:r><w:rPr><w:u w:val="single"/></w:rPr>')
+  const question = (...runs: string[]) => `<w:p>${runs.join('')}</w:p>`
+  const source = question(run('内角和是'), line('      '), run('．'))
+  const read = '内角和是______．'
+  expect(wordsIn(source)).toBe(read)
+  expect(withWords(source, read, '内角和是______°．', true)).toBe(question(run('内角和是'), line('      '), run('°．')))
+  expect(withWords(source, read, '内角和是720°．', true)).toBe(question(run('内角和是'), line('720°'), run('．')))
+  expect(paragraphFrom(source, '边数是____条．')).toBe(question(run('边数是'), line('    '), run('条．')))
 })

@@ -116,7 +116,8 @@ export class MarkFinder {
     const text = paragraphText(paragraph)
     if (text.trim()) into.paras.push(text)
     for (const { text: marked, marks } of runs) {
-      if (marks.length > 0 && marked.trim()) into.marks.push({ p: number, t: marked.slice(0, MARK_CHARS), s: marks })
+      if (marks.length > 0 && /[^\s_]/.test(marked))
+        into.marks.push({ p: number, t: marked.slice(0, MARK_CHARS), s: marks })
     }
     const before = this._wanted.length
     if (!text.trim() && paragraph.pictures.length > 0 && !place.isInside) this._shown(paragraph.pictures, place)

@@ -1,5 +1,6 @@
 /** From WordprocessingML to blocks. It keeps what goes on from one paragraph to the next: lists, fields and comments. */
 
+import { underlined } from '../office-file/runs'
 import { attributeOf, childOf, descendants, elementsOf, textOf, type XmlElement } from '../office-file/xml'
 import { type Block, type Paragraph, type Picture, paragraphOf, type Run, runOf, type Table } from './blocks'
 import { equationText } from './equations'
@@ -194,7 +195,7 @@ export class BlockReader {
     for (const element of elements) {
       switch (element.name) {
         case 'w:t':
-          add(symbolText(textOf(element).replace(/(?<!\s)\s*[\r\n]\s*/g, ' '), font))
+          add(wordsOf(element, font, run))
           break
         case 'w:sym':
           add(signOf(attributeOf(element, 'char'), attributeOf(element, 'font')))
@@ -328,6 +329,11 @@ const sizeOf = ({ paragraph }: Place): number => paragraph.runs.length + paragra
 
 const emptyCells = (count: string | undefined, less = 0): Block[][] =>
   Array.from({ length: Math.min(Math.max(Number(count) || 0, less) - less, MOST_COLUMNS) }, () => [])
+
+function wordsOf(element: XmlElement, font: string | undefined, { marks }: Run): string {
+  const text = symbolText(textOf(element).replace(/(?<!\s)\s*[\r\n]\s*/g, ' '), font)
+  return marks.includes('U') ? underlined(text) : text
+}
 
 /** Black and white mark nothing: headings and table heads have them. Nor does a colour such as "red" or "auto". */
 function handMarks(properties: XmlElement | undefined): string[] {

@@ -57,6 +57,7 @@ test.each([
     '1×10⁻⁵4th',
   ],
   ['figures that are lowered', run('log') + run('2', '<w:vertAlign w:val="subscript"/>') + run('8'), 'log₂8'],
+  ['a line to write on', run('姓名') + run('    ', '<w:u w:val="single"/>') + run('  ') + run('班'), '姓名____  班'],
   [
     'a phonetic guide',
     `<w:r><w:ruby><w:rt>${run('shèn')}</w:rt><w:rubyBase>${run('甚')}</w:rubyBase></w:ruby></w:r>`,
