@@ -66,7 +66,7 @@ test('a text that a stop and a kill have broken off is whole in its file', async
   const next = taskRunner({ ...server, common: disk })
   const { projectDir } = next.run.startTask({ mode: 'manual', message: '继续', continueTaskId: id })
   await next.seen(id, 'taskEnd')
-  expect(paragraphsOf(join(projectDir, '记录（新）.docx'))).toEqual(
+  expect(paragraphsOf(join(projectDir, '安全方案.docx'))).toEqual(
     WHOLE.split('\n\n').map(line => line.replace(/^#+ /, '')),
   )
   await run.dispose()

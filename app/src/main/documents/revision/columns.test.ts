@@ -173,3 +173,20 @@ test('the title of a new group goes over all columns like the others, and what s
   )
   expect(cells).toEqual(['品名|只|18|17|16', '一、滤清器', '机滤|只|18|17|16', '二、雨刮', '雨刮片|对|30|28|27'])
 })
+
+test('the title of a group with one row goes over a second one', async () => {
+  const item = (group: string, merge: string, name: string) =>
+    cell(group, merge) + [name, '√', '', '0'].map(text => cell(text)).join('')
+  const rows = [
+    item('类别', '', '内容'),
+    item('整理', BEGIN, '通道'),
+    item('', BELOW, '物料'),
+    item('清洁', '', '记录'),
+  ]
+  const file = await changedTable(rows, '【原文】清洁\t记录\t√\t\t0【此后新增】\t工具\t√\t\t0\n\t垃圾桶\t√\t\t0')
+  const merged = withDocx<string[]>(
+    file,
+    "show([c.text for c in d.tables[0].columns[0].cells] + [str(len(d.element.xpath('//w:vMerge')))])",
+  )
+  expect(merged).toEqual(['类别', '整理', '整理', '清洁', '清洁', '清洁', '5'])
+})

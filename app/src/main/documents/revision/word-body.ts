@@ -10,7 +10,17 @@ import { composedLines } from './new-word-lines'
 import { segmentsOf, withWords, wordsIn } from './paragraph-words'
 import { MARKS } from './text-body'
 import { childIn, type Element, elementsIn, SECTION, WRAPPERS } from './word-elements'
-import { breaksIn, type Cell, type CellLine, cellsIn, fittedTable, startsOf, widthOf, withCells } from './word-rows'
+import {
+  breaksIn,
+  type Cell,
+  type CellLine,
+  cellsIn,
+  fittedTable,
+  startsOf,
+  widthOf,
+  withCells,
+  withGroupOpen,
+} from './word-rows'
 
 /** Reads elements in the order of the text, since lists and notes count on. Without one, what waits for the next paragraph. */
 export type Read = (element?: XmlElement) => Block[]
@@ -34,7 +44,11 @@ export function wordBody(content: string, read: Read, newList: NewList = ({ id }
   return {
     pieces: pieces.all,
     end: pieces.begun + end,
-    withNewLines: (source, lines, piece) => source + composedLines(source, lines, piece, pieces.all, newList),
+    withNewLines(source, lines, piece) {
+      const [line] = lines
+      const own = piece?.lines[0]?.cells && line?.cells ? withGroupOpen(source, piece, pieces.all, line.cells) : source
+      return own + composedLines(own, lines, piece, pieces.all, newList)
+    },
     left: block =>
       block.startsWith('<w:tbl>') && !CONTENT.test(block)
         ? ''

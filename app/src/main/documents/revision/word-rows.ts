@@ -231,6 +231,7 @@ const withWidth = (cell: string, width: number): string => {
 }
 
 const MERGED = /<w:vMerge\b[^<>]*\/>/
+const BEFORE_MERGE = /^<w:tc\b[^<>]*><w:tcPr>(?:<w:(?:cnfStyle|tcW|gridSpan)\b[^<>]*\/>)*/
 
 function newCell(like: string, text: string, merged = ''): Cell {
   const look = childIn(like, 'w:tcPr')
@@ -242,6 +243,34 @@ function newCell(like: string, text: string, merged = ''): Cell {
   const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
   const said = withoutEmphasis(text)
   return { name: 'w:tc', source, inner, text: said, lines: [], isCounted: false, width: 1, isMerged: false }
+}
+
+/**
+ * In a column whose cells go over the rows of a group, that of a group with one row goes over a new one, too. `source` is
+ * the row that it comes behind.
+ */
+export function withGroupOpen(
+  source: string,
+  behind: Piece,
+  pieces: readonly Piece[],
+  texts: readonly string[],
+): string {
+  const rows = pieces.filter(({ block, lines: [line] }) => block === behind.block && line?.cells)
+  const isIn = (row: Piece, column: number, merge: RegExp) =>
+    merge.test(childIn(cellAt(cellsWithWidths(lastRowIn(row.source)!), column).source, 'w:tcPr'))
+  const isGrouped = (column: number) =>
+    rows.some(row => isIn(row, column, MERGED)) &&
+    rows.every(row => row.lines[0]!.cells![column]!.trim() || isIn(row, column, MERGED))
+  const own = lastRowIn(source)
+  if (!own || texts.length !== behind.lines[0]!.cells!.length) return source
+  const cells = cellsWithWidths(own)
+  const row = startsOf(cells).reduce((changed, column, at) => {
+    const cell = cells[at]!.source
+    const isFree = !texts[column]?.trim() && behind.lines[0]!.cells![column]?.trim() && !MERGED.test(cell)
+    if (!isFree || !isGrouped(column)) return changed
+    return changed.replace(cell, () => cell.replace(BEFORE_MERGE, '$&<w:vMerge w:val="restart"/>'))
+  }, own)
+  return source.replace(own, () => row)
 }
 
 /**
