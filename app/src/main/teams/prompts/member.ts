@@ -3,6 +3,7 @@ import { basename } from 'node:path'
 import { endMark, signFor } from '../../../shared/handed-in'
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
+import { HOW_TO_PLACE } from '../../documents/markup'
 import { passagesAsked } from '../../documents/revision'
 import { DONE_OUTSIDE } from '../../tasks/texts/prior-rounds'
 import { goesIntoDocument, memberName, type RoundCheckpoint, sourcesOf, type TeamAssignment } from '../round'
@@ -88,6 +89,8 @@ export const namedFilesOf = ({ round, assignment, dependencyFiles, besideFiles, 
 interface Means {
   /** It has no tools: it gets the texts of all files that are named, and its answer becomes a file. */
   isTextOnly?: boolean
+  /** That file may be a letter or a notice in Word. */
+  isForWord?: boolean
 }
 
 /** What binds most stands first. */
@@ -138,7 +141,7 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
     .join('\n\n')
 }
 
-function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
+function assignPrompt(work: MemberWork, { isTextOnly = false, isForWord = false }: Means): string {
   const { team, round, member, assignment, dependencyFiles, changing, hasKnowledge } = work
   return lines(
     `【多Agent群团队】${team.name}`,
@@ -158,7 +161,7 @@ function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
     isTextOnly
       ? changing
         ? changesRule(round, assignment, changing)
-        : `请把成果的完整正文写在回复里：${handInRule(signFor(assignment.id), assignment.deliverables)}`
+        : `请把成果的完整正文写在回复里：${handInRule(signFor(assignment.id), assignment.deliverables)}${isForWord ? `正文写成 Markdown，${HOW_TO_PLACE}。` : ''}`
       : writeFilesLine(assignment.folder ?? round.outDir, assignment),
     isTextOnly && namedFilesOf(work).length + sourcesOf(round).length > 0 && TEXTS_FOLLOW,
     ...boundsLines(assignment),

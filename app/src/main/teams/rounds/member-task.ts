@@ -17,7 +17,7 @@ import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/t
 import type { TeamContext } from '../context'
 import { answeredTexts, filesWithWork } from '../delivery/answered-texts'
 import { changeCopy, documentToChange, joinCopies } from '../delivery/changed-copies'
-import { cleanContractFileName, fileOf } from '../delivery/file-names'
+import { cleanContractFileName, fileOf, wantsWord } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
 import { writeAnswers } from '../delivery/written-answer'
@@ -114,7 +114,10 @@ function startMemberTask(
       attachments: sourcesOf(round),
       continueTaskId: earlier,
     },
-    textRequest: memberRequest(work, { isTextOnly: true }),
+    textRequest: memberRequest(work, {
+      isTextOnly: true,
+      isForWord: wantsWord(round) || assignment.makes === 'apart',
+    }),
     sign: signFor(assignment.id),
     namedFiles: namedFilesOf(work).map(fileOf),
     timeoutMs: memberTimeoutMs(round, policy),
