@@ -180,6 +180,16 @@ test.each([
   if (!isOnly) expect(await paragraphsWith(AGENDA, answer, '加一条')).toEqual(wanted)
 })
 
+test('of two equal slips on a page the first is filled in, and of two that somebody can tell apart none', async () => {
+  const slip = (who: string) => [who, '姓名：____', '日期：____']
+  const answer = '【原文】姓名：____【改为】姓名：王浩\n【原文】日期：____【改为】日期：12月30日\n【完】'
+  const page = (one: string, other: string) => [...slip(one), '- - - - - -', ...slip(other)]
+  const filled = page('请假条', '请假条').with(1, '姓名：王浩').with(2, '日期：12月30日')
+  expect(await paragraphsWith(page('请假条', '请假条'), answer, '填一张')).toEqual(filled)
+  const others = page('甲方', '乙方')
+  expect(await paragraphsWith(others, answer, '填一张')).toEqual(others)
+})
+
 test('behind a line to sign on stands another one, and no table', async () => {
   const signed = (who: string) => `${who}：____________\t日期：________`
   const line = signed('甲方').replace('\t', '</w:t><w:tab/><w:t>')

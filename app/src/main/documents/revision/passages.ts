@@ -7,7 +7,7 @@ import { type Change, ChangedLines, lettersOf, linesOf, type Place } from './cha
 import { type Line, NOTE_AT_START, spokenOf } from './lines'
 import { beforePassages, maybeGone, type Passage, passagesIn } from './passage-forms'
 import { pictureQuoted, withOthersBehind, withoutDrawn } from './quoted-pictures'
-import { Decisions, isSaid, placeAmong, type Quotation, withoutHalves } from './quoted-places'
+import { Decisions, isSaid, lineInFirstForm, placeAmong, type Quotation, withoutHalves } from './quoted-places'
 import { sectionsIn } from './sections'
 import type { Wanted } from './wish'
 
@@ -89,6 +89,7 @@ export function planOfPassages(
   )
   const spoken = lines.map(spokenOf)
   const meant = decisions.wish.meantIn(spoken, sectionsIn(lines, spoken))
+  const firstLines = all.map(each => each.map(({ lines: [first] }) => first!))
   const found = quotations.map(({ isEverywhere }, index) => {
     const places = all[index]!
     if (isEverywhere) return places
@@ -98,7 +99,9 @@ export function planOfPassages(
     )
     if (place !== undefined) return places.filter(each => startOf(each) === place)
     const named = places.filter(({ lines: [first] }) => meant.has(first!))
-    return named.length === 1 ? named : []
+    if (named.length === 1) return named
+    const inForm = lineInFirstForm(lines, firstLines, index)
+    return places.filter(({ lines: [first] }) => first === inForm)
   })
   const isWhole = withoutHalves(quotations, index => found[index]!.length > 0)
   for (const [index, quotation] of quotations.entries()) {

@@ -118,6 +118,29 @@ export function placeAmong(all: readonly (readonly number[])[], index: number): 
   return between.length === 1 ? between[0] : undefined
 }
 
+/**
+ * A page may hold the same slip twice. Whoever fills in several lines that stand in each of them means the first, if nothing
+ * tells them apart. `all` has the lines that each pair may be.
+ */
+export function lineInFirstForm(
+  lines: readonly Line[],
+  all: readonly (readonly number[])[],
+  index: number,
+): number | undefined {
+  const [starts = [], ends = []] = [all[0], all.at(-1)]
+  const isInOrder = (places: readonly number[], at: number) =>
+    places.length === starts.length && places.every((place, form) => at === 0 || place > all[at - 1]![form]!)
+  const isLikeFirst = (start: number, form: number) => {
+    if (form === 0) return true
+    if (start <= ends[form - 1]!) return false
+    let back = 1
+    while (lines[starts[0]! - back]?.text === lines[start - back]!.text) back++
+    return starts[0]! < back || !says(lines[start - back]!.text)
+  }
+  const isForm = all.length > 1 && starts.length > 1 && all.every(isInOrder) && starts.every(isLikeFirst)
+  return isForm ? all[index]![0] : undefined
+}
+
 export const says = (text: string): boolean => /[\p{L}\p{N}]|[_＿.…]{2}/u.test(text)
 
 /** Whether a quotation is all that its line says, but for a number. `head` and `tail` are what stands around it there. */
