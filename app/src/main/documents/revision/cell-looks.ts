@@ -3,13 +3,8 @@
  * another such word in a cell means its look, too.
  */
 import { paragraphFrom } from './new-paragraph'
-import { childIn, type Element } from './word-elements'
-
-interface Cell extends Element {
-  text: string
-  /** Its paragraphs. */
-  lines: readonly { source: string }[]
-}
+import type { Cell } from './word-cells'
+import { childIn } from './word-elements'
 
 const SHADE = /<w:shd\b[^<>]*\/>/
 /** Word wants it before these. */

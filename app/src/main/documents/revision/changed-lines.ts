@@ -242,7 +242,7 @@ export class ChangedLines {
     const text = this._version.map(line => {
       if (ownOf.has(line)) return line
       const { words } = spokenOf(line)
-      const isFree = (other: NewLine) => !left.has(other) && isSameKind(other, line)
+      const isFree = (other: NewLine) => !left.has(other) && isSameKind(other, line) && this._hasGroup(other, left)
       const same = words ? gone.get(words)?.find(isFree) : undefined
       // With a column less, a row that has moved has lost a cell.
       const moved = same ?? this._own.find(other => isFree(other) && hasCellsOf(other, line))
@@ -260,6 +260,13 @@ export class ChangedLines {
     // Nobody quotes pictures and notes: they go where the line before them goes.
     const others = new Set([...followers.values()].flat())
     return text.filter(line => !others.has(line)).flatMap(line => [line, ...(followers.get(line) ?? [])])
+  }
+
+  /** Whether the row is there that says what group another one belongs to. */
+  private _hasGroup(line: NewLine, left: ReadonlySet<NewLine>): boolean {
+    let own = this._own.indexOf(line)
+    while (own > 0 && this._own[own]!.cells && this._own[own]!.typed !== undefined) own--
+    return this._own[own] === line || left.has(this._own[own]!)
   }
 
   planWith(unplaced: readonly NewLine[], kept: number[], isOfWords: boolean): { plan: Plan; version: NewLine[] } {
@@ -301,10 +308,10 @@ function cellsNow(own: readonly string[], old: string, now: string): readonly st
   return isEven ? own.map((_, place) => wanted[place] ?? '') : undefined
 }
 
-/** Whether a row says all that another one says, in that order. */
+/** Whether a row has more cells than another one, and says all that that says, in its order. */
 function hasCellsOf({ cells = [] }: Line, { cells: others = [] }: Line): boolean {
   const left = others.filter(text => text.trim())
-  if (left.length < 2) return false
+  if (left.length < 2 || cells.length <= others.length) return false
   for (const cell of cells) if (cell.trim() === left[0]?.trim()) left.shift()
   return left.length === 0
 }

@@ -128,6 +128,16 @@ test.each([
     [...GROUPS.slice(0, 2), ...GROUPS.slice(3, 5), GROUPS[2]!, GROUPS[5]!],
   ],
   [
+    'the first row of a group gone',
+    `【原文】${GROUPS[1]}【改为】（删除）`,
+    [GROUPS[0]!, `甲${GROUPS[2]}`, ...GROUPS.slice(3)],
+  ],
+  [
+    'a group dissolved into the one above it',
+    `【原文】${GROUPS.slice(4).join('\n')}【改为】（删除）\n【原文】${GROUPS[3]}【此后新增】\tK3\t5\t-5\t\n\t小计\t\t-5\t`,
+    [...GROUPS.slice(0, 4), '\tK3\t5\t-5\t', GROUPS[5]!],
+  ],
+  [
     'a group that moves, and a column less',
     `${movedRows(withoutPrice)}\n${changedRows(withoutPrice).split('\n').slice(0, 8).join('\n')}`,
     MOVED.map(withoutPrice),
@@ -174,19 +184,27 @@ test('the title of a new group goes over all columns like the others, and what s
   expect(cells).toEqual(['品名|只|18|17|16', '一、滤清器', '机滤|只|18|17|16', '二、雨刮', '雨刮片|对|30|28|27'])
 })
 
-test('the title of a group with one row goes over a second one', async () => {
-  const item = (group: string, merge: string, name: string) =>
-    cell(group, merge) + [name, '√', '', '0'].map(text => cell(text)).join('')
-  const rows = [
-    item('类别', '', '内容'),
-    item('整理', BEGIN, '通道'),
-    item('', BELOW, '物料'),
-    item('清洁', '', '记录'),
-  ]
-  const file = await changedTable(rows, '【原文】清洁\t记录\t√\t\t0【此后新增】\t工具\t√\t\t0\n\t垃圾桶\t√\t\t0')
-  const merged = withDocx<string[]>(
-    file,
-    "show([c.text for c in d.tables[0].columns[0].cells] + [str(len(d.element.xpath('//w:vMerge')))])",
-  )
-  expect(merged).toEqual(['类别', '整理', '整理', '清洁', '清洁', '清洁', '5'])
+const item = (group: string, merge: string, name: string) =>
+  cell(group, merge) + [name, '√', '', '0'].map(text => cell(text)).join('')
+const CHECKS = [
+  item('类别', '', '内容'),
+  ...[item('整理', BEGIN, '通道'), item('', BELOW, '物料')],
+  ...[item('清扫', BEGIN, '地面'), item('', BELOW, '货架')],
+  item('清洁', '', '记录'),
+]
+
+test.each([
+  [
+    'of a group with one row goes over more',
+    '【原文】清洁\t记录\t√\t\t0【此后新增】\t工具\t√\t\t0\n\t垃圾桶\t√\t\t0',
+    '类别|整理|整理|清扫|清扫|清洁|清洁|清洁',
+  ],
+  [
+    'of two groups goes over both',
+    '【原文】整理\t通道【改为】整理清扫\t通道\n【原文】清扫\t地面\t√\t\t0【改为】\t地面\t√\t\t0',
+    '类别|整理清扫|整理清扫|整理清扫|整理清扫|清洁',
+  ],
+])('the title %s', async (_what, text, titles) => {
+  const file = await changedTable(CHECKS, text)
+  expect(withDocx(file, "show('|'.join(c.text for c in d.tables[0].columns[0].cells))")).toBe(titles)
 })

@@ -6,21 +6,13 @@ import { drawnText, lineOf, noteText, paragraphText, TextWriter } from '../word-
 import { type Body, DRAWN, endOf, type Piece } from './body'
 import { inUsualSigns, type Line, numberAt, withoutShown } from './lines'
 import type { NewList } from './list-places'
+import { goneRow, withGroupOpen, withGroupsKept } from './merged-cells'
 import { composedLines } from './new-word-lines'
 import { segmentsOf, withWords, wordsIn } from './paragraph-words'
 import { MARKS } from './text-body'
+import { type Cell, type CellLine, cellsIn, startsOf, widthOf } from './word-cells'
 import { childIn, type Element, elementsIn, SECTION, WRAPPERS } from './word-elements'
-import {
-  breaksIn,
-  type Cell,
-  type CellLine,
-  cellsIn,
-  fittedTable,
-  startsOf,
-  widthOf,
-  withCells,
-  withGroupOpen,
-} from './word-rows'
+import { breaksIn, fittedTable, withCells } from './word-rows'
 
 /** Reads elements in the order of the text, since lists and notes count on. Without one, what waits for the next paragraph. */
 export type Read = (element?: XmlElement) => Block[]
@@ -49,10 +41,12 @@ export function wordBody(content: string, read: Read, newList: NewList = ({ id }
       const own = piece?.lines[0]?.cells && line?.cells ? withGroupOpen(source, piece, pieces.all, line.cells) : source
       return own + composedLines(own, lines, piece, pieces.all, newList)
     },
-    left: block =>
-      block.startsWith('<w:tbl>') && !CONTENT.test(block)
+    left(changed) {
+      const block = withGroupsKept(changed)
+      return block.startsWith('<w:tbl>') && !CONTENT.test(block)
         ? ''
-        : fittedTable(block.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>')),
+        : fittedTable(block.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>'))
+    },
   }
 }
 
@@ -202,7 +196,7 @@ class Pieces {
       rest: isOfWords =>
         isOfWords && DRAWN.test(row.source)
           ? (withCells(row.source, read, { text: '', level: 0, cells: read.map(() => '') }) ?? row.source)
-          : '',
+          : goneRow(row.source),
     })
   }
 }

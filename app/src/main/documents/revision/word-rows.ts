@@ -2,40 +2,23 @@
 import { withoutEmphasis } from '../emphasis'
 import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { withLookOfWord } from './cell-looks'
+import { joinsAbove } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
 import { withControlsFilled, withWords } from './paragraph-words'
-import { childIn, type Element, elementsIn, WRAPPERS } from './word-elements'
-
-/** Also those that stand in a control. */
-export const cellsIn = ({ source, inner }: Element): Element[] =>
-  elementsIn(source.slice(...inner)).flatMap(child =>
-    child.name === 'w:tc' ? child : WRAPPERS.has(child.name) ? cellsIn(child) : [],
-  )
-
-export interface CellLine {
-  source: string
-  text: string
-}
-
-export interface Cell extends Element {
-  text: string
-  /** Its paragraphs, also the empty ones. */
-  lines: readonly CellLine[]
-  /** Word counts something in it, which no text of a row shows apart. */
-  isCounted: boolean
-  /** In columns. */
-  width: number
-  /** It belongs to the one above it, which says this. */
-  isMerged: boolean
-  above?: string
-}
-
-export const startsOf = (cells: readonly Pick<Cell, 'width'>[]): number[] =>
-  cells.map((_, index) => cells.slice(0, index).reduce((sum, { width }) => sum + width, 0))
-
-/** In columns, by a cell's properties. */
-export const widthOf = (properties: string): number =>
-  Math.max(1, Number(/<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(properties)?.[1] ?? 1))
+import {
+  BEFORE_MERGE,
+  BEGINNING,
+  type Cell,
+  type CellLine,
+  cellAt,
+  cellsWithWidths,
+  lastRowIn,
+  MERGED,
+  startsOf,
+  type Wide,
+  withWidth,
+} from './word-cells'
+import { childIn, elementsIn } from './word-elements'
 
 const saying = ({ lines }: Cell): readonly CellLine[] => lines.filter(({ text }) => text)
 
@@ -105,10 +88,8 @@ export function withCells(
   now: NewLine,
   rows: readonly (readonly Cell[])[] = [],
 ): string | undefined {
-  // A head of several rows has cells that go over these.
-  const isHead = rows.slice(1, rows.indexOf(own) + 1).every(above => above.some(({ isMerged }) => isMerged))
   const { source, cells } = now.columns
-    ? withColumns(row, own, now.columns, now.cells!, isHead)
+    ? withColumns(row, own, now.columns, now.cells!, mergeInHead(rows, own))
     : { source: row, cells: own }
   const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
   if (!wanted) return undefined
@@ -130,7 +111,8 @@ export function withCells(
           withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted))
         : withNewText(cell, words, row, cells)
     if (said === undefined) return undefined
-    changed += source.slice(at, start) + said
+    const isJoined = !isSame && !words && joinsAbove(cell, own, rows)
+    changed += source.slice(at, start) + (isJoined ? said.replace(MERGED, '<w:vMerge/>') : said)
     at = end
   }
   return withControlsFilled(source, changed + source.slice(at))
@@ -179,13 +161,21 @@ const linesLike = (paragraph: string, text: string): string =>
     .map(line => paragraphFrom(paragraph, line))
     .join('')
 
+/** What merges the cells of a new column in a head of several rows, which has wide cells above others. */
+function mergeInHead(rows: readonly (readonly Cell[])[], own: readonly Cell[]): string {
+  const at = rows.indexOf(own)
+  const isBelow = (row: readonly Cell[]) => row.some(({ isMerged }) => isMerged)
+  const isHead = rows[0]?.some(({ width }) => width > 1) && rows.slice(1, Math.max(1, at) + 1).every(isBelow)
+  return !isHead || rows.length < 2 ? '' : at === 0 ? BEGINNING : '<w:vMerge/>'
+}
+
 /** The row with cells for these columns. The new ones look like those beside them. */
 function withColumns(
   row: string,
   own: readonly Cell[],
   columns: Columns,
   texts: readonly string[],
-  isHead: boolean,
+  merge: string,
 ): { source: string; cells: readonly Cell[] } {
   const starts = startsOf(own)
   const ownerOf = (column: number | undefined) =>
@@ -200,10 +190,9 @@ function withColumns(
     if (of && last?.of === of) last.width++
     else if (of) cells.push({ ...of, width: 1, of })
     else {
-      const beside = last ?? own[0]!
-      const [merged = ''] = MERGED.exec(childIn(beside.source, 'w:tcPr')) ?? []
-      const isLike = isHead && beside.isMerged === !texts[place]?.trim()
-      cells.push({ ...newCell(beside.source, texts[place]!, isLike ? merged : ''), width: 1, of })
+      const text = texts[place]!
+      const isMerged = merge === BEGINNING || !text.trim()
+      cells.push({ ...newCell((last ?? own[0]!).source, text, isMerged ? merge : ''), width: 1, of })
     }
   }
   for (const cell of cells)
@@ -224,53 +213,16 @@ function withColumns(
   return { source: source + row.slice(at), cells }
 }
 
-const withWidth = (cell: string, width: number): string => {
-  const free = cell.replace(/<w:gridSpan\b[^<>]*\/>/, '')
-  const before = /^<w:tc\b[^<>]*><w:tcPr\b[^<>]*>(?:<w:(?:cnfStyle|tcW)\b[^<>]*\/>)*/
-  return width > 1 ? free.replace(before, found => `${found}<w:gridSpan w:val="${width}"/>`) : free
-}
-
-const MERGED = /<w:vMerge\b[^<>]*\/>/
-const BEFORE_MERGE = /^<w:tc\b[^<>]*><w:tcPr>(?:<w:(?:cnfStyle|tcW|gridSpan)\b[^<>]*\/>)*/
-
 function newCell(like: string, text: string, merged = ''): Cell {
   const look = childIn(like, 'w:tcPr')
-    .replace(MERGED, merged)
+    .replace(MERGED, '')
     .replace(/<w:gridSpan\b[^<>]*\/>/, '')
   const own = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).find(({ name }) => name === 'w:p')
-  const opening = `<w:tc>${look}`
+  const opening = `<w:tc>${look}`.replace(BEFORE_MERGE, `$&${merged}`)
   const source = `${opening}${linesLike(own?.source ?? '<w:p/>', text)}</w:tc>`
   const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
   const said = withoutEmphasis(text)
   return { name: 'w:tc', source, inner, text: said, lines: [], isCounted: false, width: 1, isMerged: false }
-}
-
-/**
- * In a column whose cells go over the rows of a group, that of a group with one row goes over a new one, too. `source` is
- * the row that it comes behind.
- */
-export function withGroupOpen(
-  source: string,
-  behind: Piece,
-  pieces: readonly Piece[],
-  texts: readonly string[],
-): string {
-  const rows = pieces.filter(({ block, lines: [line] }) => block === behind.block && line?.cells)
-  const isIn = (row: Piece, column: number, merge: RegExp) =>
-    merge.test(childIn(cellAt(cellsWithWidths(lastRowIn(row.source)!), column).source, 'w:tcPr'))
-  const isGrouped = (column: number) =>
-    rows.some(row => isIn(row, column, MERGED)) &&
-    rows.every(row => row.lines[0]!.cells![column]!.trim() || isIn(row, column, MERGED))
-  const own = lastRowIn(source)
-  if (!own || texts.length !== behind.lines[0]!.cells!.length) return source
-  const cells = cellsWithWidths(own)
-  const row = startsOf(cells).reduce((changed, column, at) => {
-    const cell = cells[at]!.source
-    const isFree = !texts[column]?.trim() && behind.lines[0]!.cells![column]?.trim() && !MERGED.test(cell)
-    if (!isFree || !isGrouped(column)) return changed
-    return changed.replace(cell, () => cell.replace(BEFORE_MERGE, '$&<w:vMerge w:val="restart"/>'))
-  }, own)
-  return source.replace(own, () => row)
 }
 
 /**
@@ -301,7 +253,7 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
       .slice(0, rows.indexOf(behind) + 1)
       .map(row => cellAt(cellsWithWidths(lastRowIn(row.source)!), place).source)
       .findLast(cell => /<w:vMerge\b[^<>]*restart/.test(childIn(cell, 'w:tcPr')))
-    return withWidth(newCell(first ?? own, text, '<w:vMerge w:val="restart"/>').source, width)
+    return withWidth(newCell(first ?? own, text, BEGINNING).source, width)
   })
   return `${opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${cells.join('')}</w:tr>`
 }
@@ -314,14 +266,6 @@ function rowLike(beside: string, texts: readonly string[], near: readonly Piece[
   const other = same ?? (isWide ? near.find(({ lines: [line] }) => !line!.starts) : undefined)
   return (other && lastRowIn(other.source)) ?? beside
 }
-
-type Wide = Pick<Cell, 'source' | 'width'>
-
-const cellAt = (cells: readonly Wide[], column: number): Wide =>
-  cells[startsOf(cells).findLastIndex(start => start <= column)]!
-
-const cellsWithWidths = (row: string): Wide[] =>
-  cellsIn(elementsIn(row)[0]!).map(({ source }) => ({ source, width: widthOf(childIn(source, 'w:tcPr')) }))
 
 /** Where a row's texts stand, and like which cells. Models leave out the empty places of cells that go over several columns. */
 function placesLike(cells: readonly Wide[], texts: readonly string[]): (Wide & { text: string; place: number })[] {
@@ -336,13 +280,6 @@ function placesLike(cells: readonly Wide[], texts: readonly string[]): (Wide & {
       ? { source, width, text, place: starts[at]! }
       : [text, ...others].map((own, index) => ({ source, width: 1, text: own, place: starts[at]! + index }))
   })
-}
-
-function lastRowIn(source: string): string | undefined {
-  const end = source.lastIndexOf('</w:tr>') + '</w:tr>'.length
-  return elementsIn(source.slice(0, end))
-    .findLast(({ name }) => name === 'w:tr')
-    ?.source.trim()
 }
 
 /** A table whose rows have other columns now is as wide as it was. */

@@ -1,0 +1,58 @@
+/** The cells of a row in a Word table, and how they are merged with others. */
+import { childIn, type Element, elementsIn, WRAPPERS } from './word-elements'
+
+/** Also those that stand in a control. */
+export const cellsIn = ({ source, inner }: Element): Element[] =>
+  elementsIn(source.slice(...inner)).flatMap(child =>
+    child.name === 'w:tc' ? child : WRAPPERS.has(child.name) ? cellsIn(child) : [],
+  )
+
+export interface CellLine {
+  source: string
+  text: string
+}
+
+export interface Cell extends Element {
+  text: string
+  /** Its paragraphs, also the empty ones. */
+  lines: readonly CellLine[]
+  /** Word counts something in it, which no text of a row shows apart. */
+  isCounted: boolean
+  /** In columns. */
+  width: number
+  /** It belongs to the one above it, which says this. */
+  isMerged: boolean
+  above?: string
+}
+
+export const startsOf = (cells: readonly Pick<Cell, 'width'>[]): number[] =>
+  cells.map((_, index) => cells.slice(0, index).reduce((sum, { width }) => sum + width, 0))
+
+/** In columns, by a cell's properties. */
+export const widthOf = (properties: string): number =>
+  Math.max(1, Number(/<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(properties)?.[1] ?? 1))
+
+export type Wide = Pick<Cell, 'source' | 'width'>
+
+export const cellAt = (cells: readonly Wide[], column: number): Wide =>
+  cells[startsOf(cells).findLastIndex(start => start <= column)]!
+
+export const cellsWithWidths = (row: string): Wide[] =>
+  cellsIn(elementsIn(row)[0]!).map(({ source }) => ({ source, width: widthOf(childIn(source, 'w:tcPr')) }))
+
+export function lastRowIn(source: string): string | undefined {
+  const end = source.lastIndexOf('</w:tr>') + '</w:tr>'.length
+  return elementsIn(source.slice(0, end))
+    .findLast(({ name }) => name === 'w:tr')
+    ?.source.trim()
+}
+
+export const withWidth = (cell: string, width: number): string => {
+  const free = cell.replace(/<w:gridSpan\b[^<>]*\/>/, '')
+  const before = /^<w:tc\b[^<>]*><w:tcPr\b[^<>]*>(?:<w:(?:cnfStyle|tcW)\b[^<>]*\/>)*/
+  return width > 1 ? free.replace(before, found => `${found}<w:gridSpan w:val="${width}"/>`) : free
+}
+
+export const MERGED = /<w:vMerge\b[^<>]*\/>/
+export const BEGINNING = '<w:vMerge w:val="restart"/>'
+export const BEFORE_MERGE = /^<w:tc\b[^<>]*><w:tcPr>(?:<w:(?:cnfStyle|tcW|gridSpan)\b[^<>]*\/>)*/
