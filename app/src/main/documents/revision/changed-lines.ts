@@ -191,10 +191,8 @@ export class ChangedLines {
       this._note(own, [{ start: end, end, text: isLine ? `\n${added.text}` : continued(said, added.text) }])
     } else {
       const before = lineBefore(this._lines, own, added)
-      // Behind a line to sign on, with tabs in it, another one is no row, and neither is one like others of the text.
-      const isTabbed = (own: readonly string[]) =>
-        text.includes('\t') || this._lines.some(line => !line.cells && line.text.split('\t').length === own.length)
-      const isRow = (line: NewLine) => line.cells && (cells || line.written?.includes('|') || !isTabbed(line.cells))
+      // Behind a line to sign on, with tabs in it, another one is no row.
+      const isRow = (line: NewLine) => line.cells && (cells || !text.includes('\t') || line.written?.includes('|'))
       // Behind a row, tabs before a text are its empty cells.
       const asRow = (line: NewLine) =>
         cells && !line.cells && line.written?.startsWith('\t') ? { ...line, cells: line.written.split('\t') } : line

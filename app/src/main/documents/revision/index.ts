@@ -118,8 +118,14 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
   const withoutBlanks = (text = '') => text.replace(/\s/g, '')
   const known = new Map(old.map(line => [withoutBlanks(line.text), line]))
   const shapes = [...new Set(old.map(({ number = '' }) => shapeOf(number)))]
+  // A list may be set with tabs: "8 pm → Quiz → £2" is a row only where others of that width are.
+  const widthsOf = (lines: readonly Line[]) => new Set(lines.map(({ text }) => text.split('\t').length))
+  const [inText, inRows] = [widthsOf(old.filter(line => !line.cells)), widthsOf(old.filter(line => line.cells))]
+  const isTabbed = ({ cells = [], written = '' }: NewLine) =>
+    cells.length > 1 && !written.includes('|') && inText.has(cells.length) && !inRows.has(cells.length)
   return version.map(line => {
     const own = known.get(withoutBlanks(line.written))
+    if (!own && isTabbed(line)) return { ...line, cells: undefined }
     if (own && !own.cells && own.text !== line.text)
       return { ...own, text: line.written!.trim(), written: line.written! }
     const counted = own || line.cells || line.number ? '' : longest(shapes.map(shape => countedAs(line.text, shape)))

@@ -18,7 +18,7 @@ const [RIGHT, WRONG] = ['10 pages', 'ten pages'].map((text, at) =>
   paragraph('', look(at ? 'Wrong: ' : 'Right: ', 'b', at ? RED : GREEN), look(text, 'i')),
 ) as [string, string]
 
-test.each([
+test.each<[string, string[], string, string]>([
   [
     'an example, like others of its name',
     [RIGHT, WRONG, paragraph('', look('Ask the chief sub.'))],
@@ -43,12 +43,15 @@ test.each([
     '【原文】a) fonts embedded【此后新增】Invoices are due within 30 days.',
     paragraph('', look('Invoices are due within 30 days.')),
   ],
-  [
-    'a line with tabs among such, which is no table',
+  ...[
+    ['Sunday【此后新增】2 pm\tCeilidh', 'behind a title'],
+    ['3 pm\tQuiz【改为】2 pm\tCeilidh\n3 pm\tQuiz', 'above another one'],
+  ].map(([text, where]): [string, string[], string, string] => [
+    `a line with tabs among such, ${where}, which is no table`,
     [paragraph('', look('Sunday')), paragraph('', look('3 pm'), '<w:r><w:tab/></w:r>', look('Quiz'))],
-    '【原文】Sunday【此后新增】2 pm\tCeilidh',
+    `【原文】${text}`,
     paragraph('', '<w:r><w:t xml:space="preserve">2 pm</w:t><w:tab/><w:t xml:space="preserve">Ceilidh</w:t></w:r>'),
-  ],
+  ]),
   [
     'a question above another one, below the empty line that parts them from the rest',
     [paragraph('', look('Tick one box.')), '<w:p/>', paragraph('', look('1. Who are you?'))],
