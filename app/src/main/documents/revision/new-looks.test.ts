@@ -53,6 +53,12 @@ test.each<[string, string[], string, string]>([
     paragraph('', '<w:r><w:t xml:space="preserve">2 pm</w:t><w:tab/><w:t xml:space="preserve">Ceilidh</w:t></w:r>'),
   ]),
   [
+    'a time in bold, before its tab',
+    [paragraph('', look('10 am', 'b'), look('\tMarket')).replace('>\t', '/><w:tab/><w:t>')],
+    '【原文】10 am\tMarket【此后新增】7.30 pm\tGhost Train',
+    look('7.30 pm', 'b'),
+  ],
+  [
     'a question above another one, below the empty line that parts them from the rest',
     [paragraph('', look('Tick one box.')), '<w:p/>', paragraph('', look('1. Who are you?'))],
     '【原文】1. Who are you?【改为】1. How old are you?\n2. Who are you?',

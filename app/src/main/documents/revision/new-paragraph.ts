@@ -85,6 +85,8 @@ const NAME = /^[^,，]{1,40}(?=[,，])/
 
 /** Of a new text, the part that looks like the label of another one. */
 function labelled(text: string, { text: label, behind }: Label): [from: number, to: number] | undefined {
+  // "8 pm", before the column of what begins then.
+  if (behind.startsWith('\t')) return text.includes('\t') ? [0, text.indexOf('\t')] : undefined
   const [number, other] = [numberAt(text).label, numberAt(label).label]
   const from = other ? 0 : number.length
   if (!label.slice(other.length).trim()) return [0, number.length]
