@@ -208,3 +208,17 @@ test.each([
   const file = await changedTable(CHECKS, text)
   expect(withDocx(file, "show('|'.join(c.text for c in d.tables[0].columns[0].cells))")).toBe(titles)
 })
+
+test('words in quotes of their own keep them in CSV', () => {
+  const text = '品名,数量,备注\n空滤,38,"""原厂""包装"\n'
+  const answer = '【原文】空滤\t38\t"原厂"包装【改为】空滤\t88\t"原厂"包装【完】'
+  expect(changedText(text, answer, '入库50', true).content).toBe(text.replace('38', '88'))
+})
+
+test('rows of a plain text stand as close as they did, in whatever order', () => {
+  const answer =
+    '【原文】08:20  轴承  500【改为】（删除）\n【原文】09:45  机滤  60【改为】（删除）\n【原文】时间   物料  数量【改为】物料  数量\n机滤  60\n轴承  500【完】'
+  expect(
+    changedText('时间   物料  数量\n08:20  轴承  500\n09:45  机滤  60\n\n合计两笔\n', answer, '按物料排').content,
+  ).toBe('物料  数量\n机滤  60\n轴承  500\n\n合计两笔\n')
+})

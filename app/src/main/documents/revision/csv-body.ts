@@ -42,15 +42,16 @@ const separatorOf = (text: string): string => {
 }
 
 function rowsIn(text: string, separator: string): { source: string; fields: Field[] }[] {
-  const field = new RegExp(`"(?:[^"]|"")*"|[^\\r\\n${separator}]*`, 'y')
+  // In rows with tabs, a word may stand in quotes of its own: "原厂"包装.
+  const field = new RegExp(`"((?:[^"]|"")*)"(?=[\\r\\n${separator}]|$)|[^\\r\\n${separator}]*`, 'y')
   const rows: { source: string; fields: Field[] }[] = []
   for (let at = 0; at < text.length; ) {
     const start = at
     const fields: Field[] = []
     for (;;) {
       field.lastIndex = at
-      const [value = ''] = field.exec(text) ?? []
-      const plain = value.startsWith('"') && value.length > 1 ? value.slice(1, -1).replaceAll('""', '"') : value
+      const [value = '', within] = field.exec(text) ?? []
+      const plain = within?.replaceAll('""', '"') ?? value
       fields.push({ start: at - start, end: at - start + value.length, value: plain.replace(/^\ufeff/, '').trim() })
       at += value.length
       if (text[at] !== separator) break

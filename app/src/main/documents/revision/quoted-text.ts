@@ -125,7 +125,8 @@ function changeAt(text: string, passage: Passage, at: number): Difference {
   // Some repeat what stands before the quotation.
   const isRepeated = /[^\s>]/.test(head) && now.startsWith(head.trimStart()) && !old.startsWith(head.trimStart())
   const said = withoutDoubleMark(isRepeated ? now.slice(head.trimStart().length) : now, old, tail[0])
-  return { start: at, end: at + old.length, text: old.includes('\n') || isInCode(text, at) ? said : spaced(text, said) }
+  const isOfLines = old.includes('\n') || isInCode(text, at) || isAmongLines(text, at + old.length)
+  return { start: at, end: at + old.length, text: isOfLines ? said : spaced(text, said) }
 }
 
 const inserted = (text: string, at: number): Difference => ({ start: at, end: at, text })

@@ -62,8 +62,12 @@ export function withDifferences(text: string, changes: readonly Difference[]): s
   const gone: Difference[] = []
   for (const change of changes.filter(each => !each.text).sort((one, other) => one.start - other.start)) {
     const last = gone.at(-1)
-    if (last && change.start <= last.end) last.end = Math.max(last.end, change.end)
-    else gone.push({ ...change })
+    if (last && change.start <= last.end) {
+      // The break between two lines goes with each of them, and there is one more.
+      const shared = text.slice(change.start, last.end)
+      const more = /^\n+$/.test(shared) && text.startsWith(shared, change.end) ? shared.length : 0
+      last.end = Math.max(last.end, change.end + more)
+    } else gone.push({ ...change })
   }
   return [...gone, ...changes.filter(each => each.text)]
     .filter((change, index, all) => !all.slice(index + 1).some(later => isOver(change, later)))
