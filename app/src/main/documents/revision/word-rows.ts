@@ -123,7 +123,7 @@ const isPartedAnew = (cell: Cell, words: string): boolean =>
   !cell.isMerged &&
   !cell.isCounted &&
   !DRAWN.test(cell.source) &&
-  words.split(/\s*[\v\n]\s*/).length > Math.max(1, saying(cell).length)
+  words.split(/[\v\n]/).filter(line => line.trim()).length > Math.max(1, saying(cell).length)
 
 /** Models leave out the empty places of cells that go over several columns. */
 function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly string[] | undefined {
