@@ -3,8 +3,8 @@ import { type Block, markdownBlocks, type TextBlock } from './markdown-blocks'
 import { PlacedPictures } from './picture-files'
 import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
 
-/** Also figures alone, where Chinese marks end them. */
-const CHINESE = /[\p{Script=Han}，。；：、]/u
+/** Also figures alone, where Chinese marks stand among them: "A．10%". */
+const CHINESE = /[\p{Script=Han}，。；：、．\u3000]/u
 
 function paragraphOf({ runs, style, isTitle, alignment, blanks = 0 }: TextBlock, size: number): string {
   if (style?.startsWith('Heading')) {
