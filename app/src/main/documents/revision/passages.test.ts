@@ -2,7 +2,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
@@ -26,6 +26,8 @@ async function paragraphsWith(lines: readonly string[], text: string, wish: stri
   writeFileSync(file, Buffer.concat(pieces))
   return paragraphsOf(file)
 }
+
+afterEach(() => vi.unstubAllEnvs())
 
 test.each([
   ['a section with its code', `【原文】${INSTALL}【改为】（删除）`, `${INSTALL}\n`, ''],
@@ -360,7 +362,18 @@ test.each([
     '【原文】甲[注1]。【改为】甲[注1]。己[注2]。\n[注2] 见附件。\n【原文】乙[注2]。\n[注2] 见第2页。【改为】乙[注3]。\n[注3] 见第2页。\n【原文】丙[注3]。【改为】丙[注4]。',
     '甲[注1]。己[注2]。|[注1] 见第1页。|[注2] 见附件。|乙[注3]。|[注3] 见第2页。|丙[注4]。|[注4] 见第3页。',
   ],
+  [
+    'a new one behind the last',
+    '【原文】丙[注3]。【改为】丁[注4]、丙[注3]。\n【原文】[注3] 见第3页。【此后新增】[注4] 见附件。',
+    '甲[注1]。|[注1] 见第1页。|乙[注2]。|[注2] 见第2页。|丁[注3]、丙[注4]。|[注3] 见附件。|[注4] 见第3页。',
+  ],
+  [
+    'as Markdown has them, in English',
+    '【原文】[^2] 见第2页。【改为】[^2] 见第7页。',
+    '甲[^1]。|[^1] 见第1页。|乙[^2]。|[^2] 见第7页。|丙[^3]。|[^3] 见第3页。',
+  ],
 ])('footnotes: %s', async (_case, text, expected) => {
+  if (expected.includes('^')) vi.stubEnv('QUOR_VANE_LANG', 'en')
   const body = ['甲', '乙', '丙'].map((each, at) => noted(each, at + 1)).join('')
   const file = writeWordXml(join(scratchDir(), '备忘录.docx'), body, {
     footnotes: `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${NOTED.join('')}</w:footnotes>`,

@@ -20,7 +20,7 @@ interface Kind {
 /** Some write new ones as they do in Markdown. */
 const KINDS: Kind[] = [
   { label: /^[ \t]*(\[(?:注|\^)(\d{1,4})\]):?[ \t]+(\S.*)$/gm, item: 'footnote' },
-  { label: /^[ \t]*(\[尾注(\d{1,4})\]):?[ \t]+(\S.*)$/gm, item: 'endnote' },
+  { label: /^[ \t]*(\[(?:尾注|endnote )(\d{1,4})\]):?[ \t]+(\S.*)$/gm, item: 'endnote' },
 ]
 
 /** As a model reads and writes it. */
@@ -114,18 +114,20 @@ async function withNewNotes(
   outcome: Outcome,
 ): Promise<Outcome> {
   const { text } = await file.text(`${item}s`)
-  const unplaced = [...outcome.unplaced]
+  const missing: string[] = []
   await changeBody(file, own =>
     added.reduce((body, { label, words }) => {
       const id = Math.max(0, ...elementsIn(text.content).map(({ source }) => Number(idOf(source)))) + 1
       const marked = withMark(body, label, item, id)
       if (marked) text.content += newNote(text.content, item, id, words)
-      else unplaced.push(`${label} ${words}`)
+      else missing.push(`${label} ${words}`)
       return marked ?? body
     }, own),
   )
-  const missing = unplaced.length - outcome.unplaced.length
-  return { ...outcome, changes: outcome.changes + added.length - missing, unplaced }
+  // Behind another note, the text had no place for it.
+  const isAdded = (entry: string) => added.some(({ label, words }) => bare(entry) === bare(label + words))
+  const unplaced = [...outcome.unplaced.filter(entry => !isAdded(entry)), ...missing]
+  return { ...outcome, changes: outcome.changes + added.length - missing.length, unplaced }
 }
 
 const bare = (text: string): string => text.replace(/\s/g, '')

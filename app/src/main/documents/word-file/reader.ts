@@ -8,6 +8,7 @@ import { Fields } from './fields'
 import type { Numbering } from './numbering'
 import { isOn, type Styles, settingOf, switchOf } from './styles'
 import { SIGNS, signOf, symbolText, tickOf } from './symbols'
+import { noteLabel } from './text'
 
 /** What the text refers to by an id. */
 export interface Resources {
@@ -33,7 +34,7 @@ export class BlockReader {
   /** The ids of the headers and footers that some page shows. */
   readonly pageTexts = new Set<string>()
   private readonly _fields = new Fields()
-  private readonly _noteCounts = { 注: 0, 尾注: 0 }
+  private readonly _noteCounts = { footnote: 0, endnote: 0 }
   private _comments: readonly string[] = []
   /** A paragraph without a visible end: the next one goes on with it. Where there is none, it keeps its own look. */
   private _begun: { paragraph: Paragraph; keepLook(): void } | undefined
@@ -212,10 +213,10 @@ export class BlockReader {
           }
           break
         case 'w:footnoteReference':
-          add(this._note(element, '注', this._resources.footnotes, place))
+          add(this._note(element, 'footnote', this._resources.footnotes, place))
           break
         case 'w:endnoteReference':
-          add(this._note(element, '尾注', this._resources.endnotes, place))
+          add(this._note(element, 'endnote', this._resources.endnotes, place))
           break
         case 'w:commentReference':
           // A comment may have no words of the text to itself.
@@ -248,7 +249,7 @@ export class BlockReader {
   ): string {
     const note = notes.get(attributeOf(element, 'id') ?? '')
     if (!note || !this._fields.isShown()) return ''
-    const label = `[${kind}${++this._noteCounts[kind]}]`
+    const label = noteLabel(kind, ++this._noteCounts[kind])
     paragraph.notes.push({ label, blocks: this.whole(elementsOf(note)) })
     return label
   }

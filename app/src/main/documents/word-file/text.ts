@@ -27,6 +27,10 @@ export function drawnText({ runs, pictures: [picture] }: Paragraph): string {
 export const pictureMark = (name: string): string =>
   `〔${bilingual('图片', 'Picture')}${name && bilingual('：', ': ')}${name}〕`
 
+/** In English as Markdown has it: "[^3]". */
+export const noteLabel = (item: 'footnote' | 'endnote', number: number): string =>
+  `[${item === 'footnote' ? bilingual('注', '^') : bilingual('尾注', 'endnote ')}${number}]`
+
 const MOST_SAID = 40
 
 export class TextWriter {
