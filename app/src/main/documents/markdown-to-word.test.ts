@@ -202,7 +202,10 @@ test('a picture is as wide as its author says, and no wider than the text', asyn
 
 test('a line of figures in a Chinese text is indented as its neighbours are', async () => {
   const file = join(scratchDir(), 'a.docx')
-  writeFileSync(file, await renderDocxFromMd('1. 每日标定。\n2. 0.100×1.30=0.130。\n\nA．10%　　B．20%\n\nMill Lane 9'))
+  writeFileSync(
+    file,
+    await renderDocxFromMd('1. 每日标定一次。\n2. 0.100×1.30=0.130。\n\nA．10%　　B．20%\n\nMill Lane 9'),
+  )
   const names = withDocx(file, 'show([p.style.name for p in d.paragraphs])')
   expect(names).toEqual([...Array(3).fill('Body Text First Indent'), 'Body Text'])
 })
