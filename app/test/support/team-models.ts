@@ -6,6 +6,7 @@ import { callTools, type ModelRequest, type Reply, startModelServer } from './mo
 const PURPOSES: [purpose: string, mark: string][] = [
   ['lines', '哪几行是要交出的正文'],
   ['again', '【补问】'],
+  ['content', '认为不用改吗'],
   ['changes', '你只写出一份文件要怎么改'],
   ['manager', '【下属多Agent群项目经理（名册）】'],
   ['preReview', '你是任务预审员'],
@@ -68,6 +69,7 @@ const USUAL: Record<string, Answer> = {
   // Whoever forgets the marks has written nothing but the text.
   lines: asked => linesOf(asked.text)(asked),
   again: ['很难说'],
+  content: ['否'],
   preReview: json({ ok: true }),
   plan: planOf('甲 乙 丙<甲乙'),
   // Too short, so that the members' own texts are taken, and reviewed.

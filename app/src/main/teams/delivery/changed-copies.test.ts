@@ -128,3 +128,39 @@ test('who goes over the changes of two colleagues reads them in one document', a
   expect(read.match(/第[一二]条.*/g)).toEqual(['第一条 采购水泵十二台。', '第二条 九十日内交货。'])
   expect(paragraphsOf(finalFile!)).toEqual([title, '第一条 采购水泵十二台。', '第二条 九十日内交货。', last])
 })
+
+test('new clauses that stand behind a note and were corrected since have come', async () => {
+  const folder = scratchDir()
+  const file = (name: string, ...lines: string[]) => writeDocx(join(folder, name), lines)
+  const [own, note, ...clauses] = [
+    '3 水泵保修一年。[注1]',
+    '[注1] 自验收起算。',
+    '4 阀门',
+    '4.1 阀门另购。',
+    '4.2 记入台帐。',
+  ]
+  const earlier = file('旧.docx', own!, note!)
+  const pairs = pair(own!, clauses.join('\n\n'), '此后新增')
+  expect(await pairsLeft(pairs, file('未改.docx', own!, note!), earlier)).toContain('阀门另购')
+  const corrected = ['5 阀门', '5.1 阀门另购。', '5.2 记入台账。']
+  expect(await pairsLeft(pairs, file('已改.docx', own!, note!, ...corrected), earlier)).toBe('')
+})
+
+test('who finds nothing to change in a colleague’s document has done its work', async () => {
+  const plan = planOf(
+    '甲 乙<甲',
+    { changedAttachment: '合同.docx' },
+    { 甲: { makes: 'chapter', deliverables: ['全部改动'] }, 乙: { makes: 'whole', deliverables: ['定稿'] } },
+  )
+  const team = await withoutTools({
+    plan,
+    甲: handsIn(pair(CONTRACT[2]!, '第二条 九十日内交货。')),
+    乙: ['已通读全文，没有需要改正的地方。'],
+    content: ['是'],
+  })
+  const path = writeDocx(join(team.folder, '合同.docx'), CONTRACT)
+  const { finalFile } = await team.run('交货改为九十日，再校对', { attachments: [{ path, name: '合同.docx' }] })
+  expect(paragraphsOf(finalFile!)[2]).toBe('第二条 九十日内交货。')
+  expect(team.askedOf('乙')).toHaveLength(1)
+  expect(team.chat()).not.toMatch(/没有找到你的成果|没有改动交付文件|执行失败/)
+})

@@ -4,9 +4,12 @@
  * have changed other places meanwhile.
  */
 import { rm } from 'node:fs/promises'
-import { extname, join } from 'node:path'
+import { basename, extname, join } from 'node:path'
+import { type AskModel, answeredChoice, YES_OR_NO } from '../../../system/choices'
 import { samePath } from '../../../system/paths'
+import { truncate } from '../../../system/util'
 import { isChangeable, isOpenElsewhere } from '../../documents/file-kinds'
+import { numberAt } from '../../documents/revision/lines'
 import { type Passage, passageAsked, passagesIn } from '../../documents/revision/passage-forms'
 import { goesIntoDocument, type TeamAssignment, type TeamRound } from '../round'
 import { copyTo } from './document'
@@ -57,6 +60,18 @@ export async function changeCopy(
   return unplaced
 }
 
+/** Whoever goes over a document may find nothing to change in it. Then that is its work, as it stands. */
+export async function keepCopy(
+  assignment: TeamAssignment,
+  { document, folder, answer, ask }: { document: string; folder: string; answer: string; ask: AskModel },
+): Promise<boolean> {
+  const name = basename(document)
+  const question = `你刚才回答：${truncate(answer.trim(), 600)}\n\n其中没有对《${name}》的改动。你是核对过它，认为不用改吗？请只回答：是 或 否`
+  if (answeredChoice(await ask(question), { field: '不用改', words: YES_OR_NO }) !== 'yes') return false
+  assignment.changed = { path: await copyTo(document, join(folder, name)), pairs: [], unplaced: [] }
+  return true
+}
+
 /**
  * Whoever builds on the work of several colleagues is to see one document, and not a copy of each. What is lost of it while
  * others write over the document gets in at the end.
@@ -84,10 +99,15 @@ export async function pairsLeft(pairs: string, path: string, earlier: string): P
   const [text, textBefore] = [bare(await readArtifactText(path)), bare(await readArtifactText(earlier))]
   const hasCome = (words: string) => words === '' || text.split(words).length > textBefore.split(words).length
   return pairsIn(pairs, ({ old, now, isMore }) => {
-    const [before, after] = [bare(old), bare(isMore ? old + now : now)]
-    return hasCome(after) && (isMore || after.includes(before) || !text.includes(before))
+    // A note may stand before what is new, and a colleague may have corrected some of it or have counted it anew.
+    if (isMore)
+      return now.split('\n').some(line => says(line) && hasCome(bare(line.slice(numberAt(line).label.length))))
+    const [before, after] = [bare(old), bare(now)]
+    return hasCome(after) && (after.includes(before) || !text.includes(before))
   })
 }
+
+const says = (line: string): boolean => /\p{L}/u.test(line)
 
 const pairsIn = (answer: string, isOver: (passage: Passage) => boolean = () => false): string =>
   passagesIn(answer)

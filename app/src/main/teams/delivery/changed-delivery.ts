@@ -62,7 +62,10 @@ export async function changeDelivery(
   await forgetEarlier(round, previous)
   if (isTouched || !isChangeable(path)) notes.push(...(await lossesIn(round, previous)))
   // Who has changed it where it is may have handed in nothing.
-  const idle = isTouched || isOtherForm ? [] : changing.filter(work => !effective.includes(work) && !refused.has(work))
+  const idle =
+    isTouched || isOtherForm
+      ? []
+      : changing.filter(work => !effective.includes(work) && !refused.has(work) && !isContent(work))
   return {
     path: isChanged ? path : previous,
     isChanged,
@@ -71,6 +74,9 @@ export async function changeDelivery(
     notes,
   }
 }
+
+/** It has found nothing to change. */
+const isContent = ({ assignment }: Work): boolean => assignment.changed?.pairs.length === 0
 
 /** Whoever writes over a whole file may leave out something of it. */
 async function lossesIn(round: TeamRound, previous: string): Promise<StepNote[]> {

@@ -16,7 +16,7 @@ import { askMember } from '../calls/asking-member'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { answeredTexts, filesWithWork } from '../delivery/answered-texts'
-import { changeCopy, documentToChange, joinCopies } from '../delivery/changed-copies'
+import { changeCopy, documentToChange, joinCopies, keepCopy } from '../delivery/changed-copies'
 import { cleanContractFileName, fileOf, wantsWord } from '../delivery/file-names'
 import { missingWork } from '../delivery/missing-work'
 import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
@@ -252,10 +252,14 @@ async function filesOf(
   if (!answer.handedIn && (hasWorked || saved.length > 0)) return own
   const { _isAskedAgain: isLast, makes } = assignment
   const texts = await answeredTexts(answer, ask, { isLast, isRemark: makes === 'remarks' })
-  if (texts.length === 0) return own
-  const wish = [_revisionNote, round.userText].join('\n')
   const predecessors = predecessorsOf(round.assignments, assignment).flat()
   const document = documentToChange(round, assignment, predecessors)
+  if (texts.length === 0) {
+    const isKept =
+      document && own.files.length === 0 && (await keepCopy(assignment, { document, folder, answer: answer.text, ask }))
+    return isKept ? ownFiles(round, assignment, named) : own
+  }
+  const wish = [_revisionNote, round.userText].join('\n')
   const pairs = document ? texts.filter(({ text }) => hasAskedPassages(text)) : []
   // Of a document that was there before, the copy holds more than what was promised of it.
   const name = cleanContractFileName(round.prevHistory?.finalFile ? '' : promised[0], fileOf(document).name)
