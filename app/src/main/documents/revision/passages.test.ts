@@ -188,6 +188,12 @@ test('of two equal slips on a page the first is filled in, and of two that someb
   const page = (one: string, other: string) => [...slip(one), '- - - - - -', ...slip(other)]
   const filled = page('请假条', '请假条').with(1, '姓名：王浩').with(2, '日期：12月30日')
   expect(await paragraphsWith(page('请假条', '请假条'), answer, '填一张')).toEqual(filled)
+  // To be sure, its author may quote all of it, with the line below.
+  const whole = page('请假条', '请假条').slice(0, 4).join('\n')
+  const said = whole.replace('____', '王浩').replace('____', '12月30日')
+  expect(await paragraphsWith(page('请假条', '请假条'), `【原文】${whole}【改为】${said}\n【完】`, '填一张')).toEqual(
+    filled,
+  )
   const others = page('甲方', '乙方')
   expect(await paragraphsWith(others, answer, '填一张')).toEqual(others)
 })

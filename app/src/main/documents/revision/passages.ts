@@ -7,7 +7,7 @@ import { type Change, ChangedLines, lettersOf, linesOf, type Place } from './cha
 import { type Line, NOTE_AT_START, spokenOf } from './lines'
 import { beforePassages, maybeGone, type Passage, passagesIn } from './passage-forms'
 import { pictureQuoted, withOthersBehind, withoutDrawn } from './quoted-pictures'
-import { Decisions, isSaid, lineInFirstForm, placeAmong, type Quotation, withoutHalves } from './quoted-places'
+import { Decisions, isSaid, lineInFirstForm, placeAmong, type Quotation, says, withoutHalves } from './quoted-places'
 import { sectionsIn } from './sections'
 import type { Wanted } from './wish'
 
@@ -68,7 +68,7 @@ export function planOfPassages(
     const isEmptied = /^\t+$/.test(passage.now)
     const now = isEmptied
       ? [{ text: passage.now, level: 0 }]
-      : HAS_BLANKS.test(passage.now)
+      : hasSigns(passage)
         ? plainLines(passage.now)
         : read(passage.now).filter(isFree)
     const [place] = places
@@ -127,8 +127,10 @@ function inOneCell({ old, now, ...passage }: Passage): Passage {
   return { ...passage, old: linesOf(old).join(' '), now: linesOf(now).join('\v') }
 }
 
-/** Lines to write on are text, too. */
+/** Lines to write on are text, too, and so is one to cut along that is quoted. */
 const HAS_BLANKS = /^[ \t\u3000]*[_＿.…]{2,}[ \t\u3000]*$/m
+const hasSigns = ({ old, now }: Passage): boolean =>
+  HAS_BLANKS.test(now) || linesOf(now).some(line => !says(line) && linesOf(old).includes(line))
 const plainLines = (passage: string): NewLine[] => linesOf(passage).map(text => ({ text, level: 0 }))
 const startOf = ({ lines: [first], starts }: Place): number => first! + Math.max(0, starts?.[0] ?? 0) / LONGEST_LINE
 const LONGEST_LINE = 1e7
