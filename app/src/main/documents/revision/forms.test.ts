@@ -251,6 +251,12 @@ test.each([
     ],
   ],
   [
+    'a question more, which is indented like the one before it',
+    [['探究', '一：画图。<br>\u3000（1）面积？<br>二：拼图。']],
+    '【原文】（1）面积？【此后新增】（2）猜想？【完】',
+    [['探究', '一：画图。<br>\u3000（1）面积？<br>\u3000（2）猜想？<br>二：拼图。']],
+  ],
+  [
     'one of two names that goes, and a line more in a cell',
     [['倒垃圾', '韩雪<br>邓超', '曹阳<br>彭丽']],
     pairs(['韩雪<br>邓超', '韩雪'], ['曹阳<br>彭丽', '曹阳<br>王浩<br>彭丽']),

@@ -42,6 +42,8 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
   const texts = wanted.split('\v').length === own.length ? wanted.split('\v') : inPlaces(own, wanted.split(/[\v\n]/))
   let changed = ''
   let more: string[] = []
+  // A new line looks like the one that it comes behind.
+  let like = ''
   for (const { source, text } of cell.lines) {
     if (!text) {
       // A free line is there to be written on.
@@ -49,16 +51,16 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
       changed += next === undefined ? source : paragraphFrom(source, next)
       continue
     }
-    changed += more.map(line => paragraphFrom(source, line)).join('')
+    changed += more.map(line => paragraphFrom(like, line)).join('')
     const [own, ...others] = texts
       .shift()!
       .split('\n')
       .filter(line => line.trim())
     more = others
+    like = source
     if (own !== undefined) changed += own === text ? source : (withWords(source, text, own.trim(), isQuoted) ?? source)
   }
-  const last = saying(cell).at(-1)!.source
-  changed += more.map(line => paragraphFrom(last, line)).join('')
+  changed += more.map(line => paragraphFrom(like, line)).join('')
   const [first] = cell.lines
   const start = cell.source.indexOf(first!.source, cell.inner[0])
   return cell.source.slice(0, start) + (changed || '<w:p/>') + cell.source.slice(cell.inner[1])
