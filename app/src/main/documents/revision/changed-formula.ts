@@ -6,6 +6,9 @@ import { escaped } from './word-elements'
 import { type Difference, differencesIn } from './wording'
 
 const TEXTS = /(<m:t\b[^<>]*>)([^<]*)/g
+/** Each place in it is tried. */
+const LONGEST = 30_000
+const PARTS = /<\/m:(?:r|sSup|sSub|sSubSup|f|rad|d)>/g
 
 export function formulaText(source: string): string {
   const [element] = new XmlReader().read(source)
@@ -14,6 +17,7 @@ export function formulaText(source: string): string {
 
 /** Nothing where the change isn't one of words within it, or nothing of it stays. */
 export function changedFormula(source: string, now: string): string | undefined {
+  if (source.length > LONGEST) return undefined
   const old = formulaText(source)
   let [changed, read]: [string | undefined, string] = [source, old]
   for (const difference of differencesIn(old, now, true).reverse()) {
@@ -21,7 +25,12 @@ export function changedFormula(source: string, now: string): string | undefined 
     if (end - start === old.length) return undefined
     const [gone, wanted] = [read.slice(start, end), read.slice(0, start) + text + read.slice(end)]
     // Which of several equal texts is meant shows in what the formula says then.
-    changed = withEach(changed, gone, text).find(each => formulaText(each) === wanted)
+    const isNew = difference.start === difference.end
+    const versions: string[] = [
+      ...withEach(changed, gone, text),
+      ...(isNew ? behindEach(changed, difference.text) : []),
+    ]
+    changed = versions.find(each => formulaText(each) === wanted)
     if (changed === undefined) return undefined
     read = wanted
   }
@@ -43,3 +52,10 @@ function withEach(source: string, gone: string, text: string): string[] {
     }),
   )
 }
+
+/** A new term stands behind a whole part, such as a square. */
+const behindEach = (source: string, text: string): string[] =>
+  Array.from(source.matchAll(PARTS), ({ 0: end, index }) => {
+    const at = index + end.length
+    return `${source.slice(0, at)}<m:r><m:t>${escaped(text)}</m:t></m:r>${source.slice(at)}`
+  })

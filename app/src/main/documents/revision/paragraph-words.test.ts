@@ -115,6 +115,8 @@ test.each([
   const [, one, other, result] = /√\((.*)²\+(.*)²\)=(.*)/.exec(old)!
   const [first, second, last] = figures.split(' ')
   expect(withWords(formulaOf(one!, other!, result!), old, now, true)).toBe(formulaOf(first!, second!, last!))
+  const longer = withWords(formulaOf(one!, other!, result!), old, old.replace(')', '+1²)'), true)!
+  expect([wordsIn(longer), longer.includes('<w:t')]).toEqual([old.replace(')', '+1²)'), false])
 })
 
 test('a formula that is quoted becomes text, and one that a model writes in its own way stays', () => {
