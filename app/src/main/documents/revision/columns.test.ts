@@ -171,6 +171,13 @@ test.each([
   expect(withDocx(file, "show(len(d.element.xpath('//w:vMerge')))")).toBe(merged)
 })
 
+test('a wide cell is parted where each of its columns says something else', async () => {
+  const now = '品名\t应收数量\t实收数量\t拒收数量\t单价'
+  const text = `【原文】${HEAD_ROWS[0]}【改为】${now.replaceAll('数量', '<br>数量')}\n【原文】${HEAD_ROWS[1]}【改为】（删除）`
+  const file = await changedTable(HEAD, text)
+  expect(rowsIn(await readWordText(file))).toEqual([now.replaceAll('数量', ' 数量'), HEAD_ROWS[2]])
+})
+
 test('the title of a new group goes over all columns like the others, and what stands below it does not', async () => {
   const item = (name: string) => [name, '只', '18', '17', '16'].map(text => cell(text)).join('')
   const file = await changedTable(

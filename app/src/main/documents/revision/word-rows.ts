@@ -90,8 +90,9 @@ export function withCells(
   now: NewLine,
   rows: readonly (readonly Cell[])[] = [],
 ): string | undefined {
-  const { source, cells } = now.columns
-    ? withColumns(row, own, now.columns, now.cells!, mergeInHead(rows, own))
+  const columns = now.columns ?? (isParted(own, now.cells ?? []) ? Array.from(now.cells!.keys()) : undefined)
+  const { source, cells } = columns
+    ? withColumns(row, own, columns, now.cells!, mergeInHead(rows, own))
     : { source: row, cells: own }
   const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
   if (!wanted) return undefined
@@ -163,6 +164,19 @@ const linesLike = (paragraph: string, text: string): string =>
     .map(line => paragraphFrom(paragraph, line))
     .join('')
 
+/** Some repeat what a wide cell says in each of its columns. */
+const isOther = ({ text }: Cell, said: string): boolean => said.trim() !== '' && said.trim() !== text.trim()
+
+/** Whether a wide cell has other texts in its columns now. */
+const isParted = (own: readonly Cell[], texts: readonly string[]): boolean => {
+  const starts = startsOf(own)
+  const isWhole = texts.length === starts.at(-1)! + own.at(-1)!.width
+  return (
+    isWhole &&
+    own.some((cell, at) => texts.slice(starts[at]! + 1, starts[at]! + cell.width).some(text => isOther(cell, text)))
+  )
+}
+
 /** What merges the cells of a new column in a head of several rows, which has wide cells above others. */
 function mergeInHead(rows: readonly (readonly Cell[])[], own: readonly Cell[]): string {
   const at = rows.indexOf(own)
@@ -182,23 +196,29 @@ function withColumns(
   const starts = startsOf(own)
   const ownerOf = (column: number | undefined) =>
     column === undefined ? undefined : own.findLast((_, index) => starts[index]! <= column)
-  const cells: (Cell & { of: Cell | undefined })[] = []
+  /** Which cell each was, and which one it is a part of. */
+  const cells: (Cell & { of: Cell | undefined; owner: Cell | undefined })[] = []
   for (const [place, column] of columns.entries()) {
     const last = cells.at(-1)
     const next = columns.slice(place + 1).find(each => each !== undefined)
     // A cell that goes over several columns goes over a new one between or behind them, too, unless that says something there.
     const isWide = last?.of && (ownerOf(next) === last.of || (last.of.width > 1 && !texts[place]?.trim()))
-    const of = ownerOf(column) ?? (isWide ? last.of : undefined)
-    if (of && last?.of === of) last.width++
-    else if (of) cells.push({ ...of, width: 1, of })
+    const owner = ownerOf(column) ?? (isWide ? last.of : undefined)
+    const text = texts[place]!
+    const isMore = owner !== undefined && last?.owner === owner
+    if (isMore && !isOther(owner, text)) last.width++
+    else if (owner && !isMore) cells.push({ ...owner, width: 1, of: owner, owner })
     else {
-      const text = texts[place]!
-      const isMerged = merge === BEGINNING || !text.trim()
-      cells.push({ ...newCell((last ?? own[0]!).source, text, isMerged ? merge : ''), width: 1, of })
+      const merged = merge === BEGINNING || !text.trim() ? merge : ''
+      cells.push({ ...newCell((last ?? own[0]!).source, text, merged), width: 1, of: undefined, owner })
     }
   }
-  for (const cell of cells)
-    if (cell.of && cell.of.width !== cell.width) cell.source = withWidth(cell.source, cell.width)
+  for (const cell of cells) {
+    if ((cell.of?.width ?? 1) === cell.width) continue
+    const source = withWidth(cell.source, cell.width)
+    cell.inner = [cell.inner[0], cell.inner[1] + source.length - cell.source.length]
+    cell.source = source
+  }
   let source = ''
   let at = 0
   let written = 0
