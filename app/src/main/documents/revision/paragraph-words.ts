@@ -10,6 +10,7 @@ import { SIGNS, signOf, tickOf } from '../word-file/symbols'
 import { changedFormula, formulaText } from './changed-formula'
 import { escaped, TAG } from './word-elements'
 import { carriedOver, type Difference, differencesIn, tokensIn, withDifferences } from './wording'
+import { withWordsAroundNotes } from './words-around-notes'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */
 export interface Segment {
@@ -167,7 +168,11 @@ function* tagsIn(source: string): Generator<Tag> {
  * differs from that in `now` is new. Nothing where the new words belong to what no text can hold: of that, only what is
  * quoted becomes text.
  */
-export function withWords(source: string, read: string, now: string, isQuoted = false): string | undefined {
+export const withWords = (source: string, read: string, now: string, isQuoted = false): string | undefined =>
+  withWordsAroundNotes(source, read, now, (piece, ...words) => withOtherWords(piece, ...words, isQuoted)) ??
+  withOtherWords(source, read, now, isQuoted)
+
+function withOtherWords(source: string, read: string, now: string, isQuoted: boolean): string | undefined {
   const segments = segmentsOf(source)
   const typed = segments.map(({ text }) => text).join('')
   const texts = textsWith(segments, carriedOver(read, now, typed, isQuoted), isQuoted)
