@@ -265,6 +265,15 @@ test('a table that comes in another order and with one more column is the one th
   expect([content, unplaced]).toEqual([text.replace(table, now), []])
 })
 
+test('a clause whose number goes to a new one is reworded, whatever it says now', () => {
+  const text = '第九条　每月抽盘。\n\n第十条　本制度自2025年1月1日起施行。\n'
+  const answer =
+    '【原文】第九条　每月抽盘。【此后新增】\n第五章　化学品\n\n第十条　存放在三号库。\n【原文】第十条　本制度自2025年1月1日起施行。【改为】第十一条　本制度自2027年1月1日起施行。'
+  expect(changedText(text, answer, '加一章化学品').content).toBe(
+    '第九条　每月抽盘。\n\n第五章　化学品\n\n第十条　存放在三号库。\n\n第十一条　本制度自2027年1月1日起施行。\n',
+  )
+})
+
 test('lines of a letter stand as close as its others, and "(a)" is that item, whatever it says now', () => {
   const text = 'LETTERS\n\n1. Ann, Mill Lane\nThe bus is late.\n\n(a) advice on licences;\n'
   const answer =

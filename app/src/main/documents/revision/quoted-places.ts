@@ -26,8 +26,10 @@ export class Decisions {
   readonly wish: Wish
 
   constructor(lines: readonly Line[], wanted: Wanted, passages: readonly Passage[]) {
-    const numbers = passages.map(({ old, now }) => [numberAt(old).number, numberAt(now).number] as const)
-    this._numbers = new Set(numbers.flatMap(([before, number]) => (before && before !== number ? number : [])))
+    const numbersIn = (text: string) => text.split('\n').flatMap(line => numberAt(line).number || [])
+    this._numbers = new Set(
+      passages.flatMap(({ old, now }) => numbersIn(now).filter(each => each !== numbersIn(old)[0])),
+    )
     this._words = wordsOf(wanted)
     this._isSure = typeof wanted !== 'string' && wanted.isAll === true
     this.wish = new Wish(this._words, lines)
