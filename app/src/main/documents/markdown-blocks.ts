@@ -22,6 +22,8 @@ export interface TextBlock {
   alignment?: Alignment
   /** The next line follows at once, as in an address. */
   isClose?: true
+  /** On a page of its own. */
+  isOnNewPage?: true
   /** How many blanks stand before a line of code. */
   blanks?: number
   /** In a line of its own. Where there is no such file, the line stays as it is written. */
@@ -78,8 +80,10 @@ export function markdownBlocks(markdown: string): Block[] {
   const { code, marks } = fencesIn(lines)
   const levelOf = listLevels()
   const blocks: Block[] = []
+  const pages = new Set<number>()
   for (let at = 0; at < lines.length; at++) {
     const line = lines[at]!.trimEnd()
+    if (marked[at]!.isNewPage) pages.add(blocks.length)
     if (marked[at]!.isRoom) blocks.push({ runs: [] })
     if (!line || marks.has(at) || (isTableRule(line) && !code.has(at))) continue
     const found = code.has(at) ? undefined : tableAt(lines, at)
@@ -93,6 +97,11 @@ export function markdownBlocks(markdown: string): Block[] {
   }
   markTitle(blocks)
   centreCaptions(blocks)
+  for (const at of [...pages].reverse()) {
+    const block = blocks[at]
+    if (block && 'runs' in block) block.isOnNewPage = true
+    else if (block) blocks.splice(at, 0, { runs: [], isOnNewPage: true })
+  }
   return blocks.length > 0
     ? blocks
     : [{ runs: [{ text: markdown.slice(0, 2000) || bilingual('（空文档）', '(empty document)') }] }]

@@ -54,6 +54,15 @@ test.each([
   ['此致\n\n<br>\n\n&nbsp;\n\n王芳', [plain('此致'), ...Array(2).fill({ runs: [] }), plain('王芳')]],
   ['此致\n\n\u00a0\n\n\u00a0\n\n\u00a0\n\n王芳', [plain('此致'), ...Array(3).fill({ runs: [] }), plain('王芳')]],
   ['![甲](a.png)\n*图1 甲*\n\n*乙*', [plain('![甲](a.png)'), { alignment: 'center' }, { runs: [{ text: '乙' }] }]],
+  [
+    '正文\n\n<div style="page-break-after: always;"></div>\n\n附件\n\n<div style="break-before:page">\n</div>\n\n|甲|乙|\n|---|---|\n|1|2|',
+    [
+      plain('正文'),
+      { ...plain('附件'), isOnNewPage: true },
+      { runs: [], isOnNewPage: true },
+      { rows: expect.anything() },
+    ],
+  ],
   ['<p align="right">没有收尾\n\n正文', [right('没有收尾'), plain('正文')]],
   ['<center>\n\n# 放假通知\n\n</center>', [{ ...centred('放假通知'), style: 'Heading1' }]],
   ['## <center>**附表**</center>\n<br>\n&nbsp;', [{ ...centred('附表'), style: 'Heading2' }]],

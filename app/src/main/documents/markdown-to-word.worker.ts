@@ -1,7 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { type Block, markdownBlocks, type TextBlock } from './markdown-blocks'
 import { PlacedPictures } from './picture-files'
-import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
+import { onNewPage, paragraph, table, type WordFileOptions, wordFile } from './word-writer'
 
 /** Also figures alone, where Chinese marks stand among them: "A．10%". */
 const CHINESE = /[\p{Script=Han}，。；：、．\u3000]/u
@@ -40,9 +40,10 @@ function render({ markdown, folder, ...options }: Rendered): Uint8Array {
   const isChinese = isMostlyChinese(markdown)
   const content = blocks.map((block, index) => {
     if ('rows' in block) return table({ ...block, size })
-    const picture = pictures.place(block.picture)
-    if (picture) return picture
-    return block.style || isChinese ? paragraphOf(block, size) : unindented(block, blocks[index - 1])
+    const written =
+      pictures.place(block.picture) ||
+      (block.style || isChinese ? paragraphOf(block, size) : unindented(block, blocks[index - 1]))
+    return block.isOnNewPage ? onNewPage(written) : written
   })
   return wordFile(content, { ...options, pictures: pictures.all })
 }

@@ -3,6 +3,8 @@
  * tags. The page shows what these mean, and leaves them out.
  */
 
+import { withNewPagesAs } from '../../shared/new-page'
+
 export interface Placing {
   tag: string
   side: string
@@ -24,7 +26,9 @@ const BEGUN = /<(?:(?:p|div|center)\s[^<>]*|\/?[a-z]{0,6})$/i
 export const mayPlace = (text: string): boolean => /<\/?(?:p|div|center)\b/i.test(text)
 
 /** Only tags that say where a line belongs, and those within them. All others are text. */
-export function placedLine(line: string, before: readonly Placing[], isOpen: boolean): PlacedLine {
+export function placedLine(written: string, before: readonly Placing[], isOpen: boolean): PlacedLine {
+  // The page has no pages.
+  const line = withNewPagesAs('', written)
   // A paragraph ends with a blank line, also where nothing closes it.
   const placings = before.filter(({ tag }) => tag !== 'p' || line.trim())
   if (!line.includes('<')) return { text: line, side: placings.at(-1)?.side, placings }

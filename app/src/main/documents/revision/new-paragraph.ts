@@ -107,10 +107,10 @@ const shownBy = (look: string): string =>
     .filter(part => part !== '<w:rFonts/>')
     .join('')
 
-const isBold = (look: string): boolean => /<w:b\/>/.test(look)
+export const isBold = (look: string): boolean => /<w:b\/>/.test(look)
 
 /** Word wants it behind the style and the fonts. */
-const withBold = (look: string): string => {
+export const withBold = (look: string): string => {
   const [first = ''] = /^(?:<w:rStyle\b[^>]*\/>)?(?:<w:rFonts\b[^>]*\/>)?/.exec(look) ?? []
   return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^<>]*\/>/g, '')}`
 }

@@ -8,6 +8,7 @@ import { bring, changeBody, type WordFile } from '../word-joining'
 import { newListLike } from '../word-joining/lists'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { bodyWithAnswer, bodyWithFile } from '.'
+import { withAskedLooks } from './asked-looks'
 import { withoutBlankPages } from './blank-pages'
 import { type Changed, wholeLines } from './body'
 import { linesOfAnswer } from './captions'
@@ -61,7 +62,10 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
       const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
       const said = NAMES_TAGS.test(own) ? typed : withoutTags(typed.replace(/^.*[\t|].*$/gm, withBreaksInCells))
       const answered = bodyWithAnswer(bodyOf(own), withoutPageEdges(said), wish, linesOfAnswer(typed))
-      return take({ ...answered, changes: answered.changes + changes }, own)
+      const placed = NAMES_TAGS.test(own)
+        ? { ...answered, changes: 0 }
+        : withAskedLooks(answered.content, typed, bodyOf)
+      return take({ ...answered, content: placed.content, changes: answered.changes + changes + placed.changes }, own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
     if (other) {

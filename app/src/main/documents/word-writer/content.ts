@@ -38,6 +38,16 @@ export function paragraph(runs: readonly Run[], look: Look = {}): string {
   return `<w:p>${properties && `<w:pPr>${properties}</w:pPr>`}${runs.map(run => runXml(run, look)).join('')}</w:p>`
 }
 
+/** What Word wants before it among a paragraph's properties. */
+const BEFORE_PAGE = /^<w:p\b[^<>]*>(?:<w:pPr\b[^<>]*>(?:<w:(?:pStyle|keepNext|keepLines)\b[^<>]*\/>)*)?/
+
+export const onNewPage = (paragraph: string): string =>
+  /<w:pageBreakBefore\b/.test(paragraph)
+    ? paragraph
+    : paragraph.replace(BEFORE_PAGE, before =>
+        before.includes('<w:pPr') ? `${before}<w:pageBreakBefore/>` : `${before}<w:pPr><w:pageBreakBefore/></w:pPr>`,
+      )
+
 const spacingXml = ({ before, after, line }: NonNullable<Look['spacing']>): string =>
   `<w:spacing w:before="${before}" w:after="${after}"${line ? ` w:line="${line}" w:lineRule="auto"` : ''}/>`
 

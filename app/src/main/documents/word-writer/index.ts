@@ -11,7 +11,7 @@ import type { Picture } from './pictures'
 import { stylesXml } from './styles'
 import { fingerprint } from './untouched'
 
-export { type Look, paragraph, table, textXml } from './content'
+export { type Look, onNewPage, paragraph, table, textXml } from './content'
 export { linesAboveNotes, noteXml, withMark } from './notes'
 export { lengthOf, type Picture, pictureXml, readPicture } from './pictures'
 

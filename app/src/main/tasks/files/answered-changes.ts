@@ -119,15 +119,15 @@ async function change(work: AnsweredWork, document: KnownDocument, text: string)
   // What somebody has saved meanwhile stays.
   const wish = (await versionAt(path)) === state ? place.wish : { words: place.wish, before }
   await keep(work, path)
-  return (
-    (await changeDocument(place, step, path, {
-      version: { text },
-      wish: isNew ? forMore(place.wish) : wish,
-      asked: work,
-      isAnswered: true,
-      isMeant: () => true,
-    })) ?? []
-  )
+  const notes = await changeDocument(place, step, path, {
+    version: { text },
+    wish: isNew ? forMore(place.wish) : wish,
+    asked: work,
+    isAnswered: true,
+    isMeant: () => true,
+  })
+  // Its author may have asked for what no text can change.
+  return notes?.length || isStopped(step) ? (notes ?? []) : [{ kind: 'unchanged', paths: [path] }]
 }
 
 async function keep({ place, round }: AnsweredWork, path: string): Promise<void> {

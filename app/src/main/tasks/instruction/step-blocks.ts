@@ -2,7 +2,7 @@
 
 import { beginMark, endMark, NAME_HERE } from '../../../shared/handed-in'
 import { scriptWhitelist } from '../../../system/user-language'
-import { HOW_TO_PLACE, HOW_TO_SHOW } from '../../documents/markup'
+import { HOW_TO_BREAK, HOW_TO_PLACE, HOW_TO_SHOW } from '../../documents/markup'
 import { CHANGES_HERE, passagesAsked, TEXT_HERE } from '../../documents/revision'
 import { pictureMark } from '../../documents/word-file/text'
 import { workFolder } from '../../model-loop/work-folder'
@@ -80,7 +80,7 @@ export const changesText = (names: readonly string[], sign: string): string =>
         CHANGES_HERE,
         endMark(sign),
         `不要把全文重写一遍，只写出改动。${passagesAsked(endMark(sign))}`,
-        `${HOW_TO_SHOW}。文档里已有的图片在正文中显示为${pictureMark('…')}，可以照抄这一行作【原文】，例如在它后面加图名；要改大小时，【改为】照抄这一行，后面加 {scale=50%}（现在的一半大）或 {width=8cm}。表格的一格里有几行时，行与行之间写 <br>。要去掉文末列出的一条【批注】时，【原文】照抄那一行，【改为】写（删除）。`,
+        `只改样子时，【改为】写 **原来的文字**（加粗）或 <p align="center">原来的文字</p>（居中，靠右和靠左用 right、left）；${HOW_TO_BREAK}。${HOW_TO_SHOW}。文档里已有的图片在正文中显示为${pictureMark('…')}，可以照抄这一行作【原文】，例如在它后面加图名；要改大小时，【改为】照抄这一行，后面加 {scale=50%}（现在的一半大）或 {width=8cm}。表格的一格里有几行时，行与行之间写 <br>。要去掉文末列出的一条【批注】时，【原文】照抄那一行，【改为】写（删除）。`,
         '修改几个文件时，每个文件各用一对标记。用户要按某个文件另写一份时，标记里写新文件的名字：软件会复制原文件，再写入你给出的改动，原文件不变。要把译文、总结等另存成文件时也这样写名字，标记之间写全文。',
         '提问、总结、翻译、建议、信件等其它要求，没有要存成文件的，照常直接回答，不要写这两个标记：标记以外的内容不会改动任何文件。',
         LETTER,
