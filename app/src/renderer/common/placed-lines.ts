@@ -3,7 +3,7 @@
  * tags. The page shows what these mean, and leaves them out.
  */
 
-import { withNewPagesAs } from '../../shared/new-page'
+import { withoutNewPages } from '../../shared/new-page'
 
 export interface Placing {
   tag: string
@@ -28,7 +28,7 @@ export const mayPlace = (text: string): boolean => /<\/?(?:p|div|center)\b/i.tes
 /** Only tags that say where a line belongs, and those within them. All others are text. */
 export function placedLine(written: string, before: readonly Placing[], isOpen: boolean): PlacedLine {
   // The page has no pages.
-  const line = withNewPagesAs('', written)
+  const line = withoutNewPages(written)
   // A paragraph ends with a blank line, also where nothing closes it.
   const placings = before.filter(({ tag }) => tag !== 'p' || line.trim())
   if (!line.includes('<')) return { text: line, side: placings.at(-1)?.side, placings }

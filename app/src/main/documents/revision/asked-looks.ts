@@ -72,7 +72,7 @@ const saysJust = ({ text, number = '' }: Line, said: string): boolean =>
   [text, number + text].some(own => plain(own) === plain(said)) ||
   (number !== '' && plain(text) === plain(withoutNumber(said)))
 
-const RUN = /<w:r(?: [^<>]*)?>(<w:rPr>(?:(?!<\/w:rPr>).)*<\/w:rPr>)?<w:t(?: [^<>]*)?>([^<]*)<\/w:t><\/w:r>/gs
+const RUN = /<w:r(?: [^<>]*)?>(<w:rPr>(?:(?!<\/?w:rPr>).)*<\/w:rPr>)?<w:t(?: [^<>]*)?>([^<]*)<\/w:t><\/w:r>/gs
 
 /** Blanks have the look of what stands before them. */
 function withBoldWords(source: string, runs: readonly Run[]): string {
