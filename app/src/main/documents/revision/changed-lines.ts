@@ -116,6 +116,9 @@ export class ChangedLines {
       return []
     }
     const quotedBy = quotedIn(quoted, wanted)
+    // No paragraph becomes a row of the table that takes its place.
+    for (const [at, index] of quotedBy)
+      if (/^\s*\|/.test(wanted[at]!.written ?? '') && !this._lines[place.lines[index]!]?.cells) quotedBy.delete(at)
     const unplaced: NewLine[] = []
     const say = (index: number, now: NewLine | undefined): NewLine => {
       const own = place.lines[index]!

@@ -309,14 +309,21 @@ test.each([1, 0])(
   },
 )
 
-test('items that become rows of a table are gone', () => {
+const ROWS = '| What | How |\n|---|---|\n| battery | above 30% |'
+const ITEM = 'a) battery above 30%;'
+
+test.each([
+  [
+    [
+      { old: 'Check:', now: ROWS, isMore: true as const },
+      { old: ITEM, now: '' },
+    ],
+  ],
+  [[{ old: ITEM, now: ROWS }]],
+])('what becomes a table is gone: %j', passages => {
   const lines = [
     { text: 'Check:', level: 0 },
     { text: 'battery above 30%;', level: 0, number: 'a) ' },
-  ]
-  const passages = [
-    { old: 'Check:', now: '| What | How |\n|---|---|\n| battery | above 30% |', isMore: true as const },
-    { old: 'a) battery above 30%;', now: '' },
   ]
   const { plan, version } = planOfPassages(lines, passages, linesIn, 'make it a table')
   expect(version.map(({ text }) => text)).toEqual(['Check:', 'What\tHow', 'battery\tabove 30%'])
