@@ -1,5 +1,5 @@
 /** What somebody quotes is that place, and nothing else changes. */
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -412,6 +412,9 @@ test.each([
   expect(step.value.unplaced).toEqual([])
   writeFileSync(file, Buffer.concat(pieces))
   expect((await readWordText(file)).text.split(/\n+/).filter(Boolean).join('|')).toBe(expected)
+  const marks = strFromU8(unzipSync(readFileSync(file))['word/document.xml']!).matchAll(/Reference w:id="(\d+)"/g)
+  const ids = Array.from(marks, ([, id]) => Number(id))
+  expect(ids).toEqual(ids.toSorted((one, other) => one - other))
 })
 
 test('a first footnote comes into a file that had none', async () => {

@@ -88,7 +88,7 @@ async function withOldNotes(
 ): Promise<Outcome> {
   const [part] = await file.texts(`${item}s`)
   if (!part) return outcome
-  const mark = new RegExp(`<w:${item}Reference\\b[^<>]*\\bw:id="([^"]*)"[^<>]*/>`, 'g')
+  const mark = markOf(item)
   const ids = Array.from(body.matchAll(mark), ([, id = '']) => id)
   const gone = new Set<string>()
   const placed = new Set<string>()
@@ -115,20 +115,43 @@ async function withNewNotes(
 ): Promise<Outcome> {
   const { text } = await file.text(`${item}s`)
   const missing: string[] = []
-  await changeBody(file, own =>
-    added.reduce((body, { label, words }) => {
+  await changeBody(file, own => {
+    const body = added.reduce((body, { label, words }) => {
       const id = Math.max(0, ...elementsIn(text.content).map(({ source }) => Number(idOf(source)))) + 1
       const marked = withMark(body, label, item, id)
       if (marked) text.content += newNote(text.content, item, id, words)
       else missing.push(`${label} ${words}`)
       return marked ?? body
-    }, own),
-  )
+    }, own)
+    const idNow = idsInOrder(body, item)
+    text.content = sortedNotes(text.content, item, idNow)
+    return body.replace(markOf(item), (mark, id: string) => withId(mark, idNow(id)))
+  })
   // Behind another note, the text had no place for it.
   const isAdded = (entry: string) => added.some(({ label, words }) => bare(entry) === bare(label + words))
   const unplaced = [...outcome.unplaced.filter(entry => !isAdded(entry)), ...missing]
   return { ...outcome, changes: outcome.changes + added.length - missing.length, unplaced }
 }
+
+const markOf = (item: string) => new RegExp(`<w:${item}Reference\\b[^<>]*\\bw:id="([^"]*)"[^<>]*/>`, 'g')
+
+/** LibreOffice takes the first mark for that of the lowest id. */
+function idsInOrder(body: string, item: string): (id: string) => string {
+  const ids = [...new Set(Array.from(body.matchAll(markOf(item)), ([, id = '']) => id))]
+  const sorted = ids.toSorted((one, other) => Number(one) - Number(other))
+  return id => sorted[ids.indexOf(id)] ?? id
+}
+
+function sortedNotes(content: string, item: string, idNow: (id: string) => string): string {
+  const notes = notesIn(content, item).map(({ id, source }) => ({ id: idNow(id), source: withId(source, idNow(id)) }))
+  notes.sort((one, other) => Number(one.id) - Number(other.id))
+  const own = new Set(notesIn(content, item).map(({ source }) => source))
+  return elementsIn(content)
+    .map(({ source }) => (own.has(source) ? notes.shift()!.source : source))
+    .join('')
+}
+
+const withId = (source: string, id: string): string => source.replace(/\bw:id="[^"]*"/, `w:id="${id}"`)
 
 const bare = (text: string): string => text.replace(/\s/g, '')
 const idOf = (source: string): string => /^<[^<>]*\bw:id="([^"]*)"/.exec(source)?.[1] ?? ''
