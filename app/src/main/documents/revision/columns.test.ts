@@ -216,6 +216,16 @@ test.each([
   expect(withDocx(file, "show('|'.join(c.text for c in d.tables[0].columns[0].cells))")).toBe(titles)
 })
 
+test('a sum goes over a new first column, too', async () => {
+  const rows = [item('类别', '', '内容'), item('整理', BEGIN, '通道'), item('', BELOW, '物料')]
+  const old = ['类别\t内容\t√\t\t0', '整理\t通道\t√\t\t0', '\t物料\t√\t\t0', '总扣分\t\t\t\t0']
+  const now = ['序号', '1', '2', ''].map((count, at) => (at < 3 ? `${count}\t${old[at]}` : '总扣分\t\t\t\t\t0'))
+  const text = old.map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')
+  const file = await changedTable([...rows, cell('总扣分', wide(4)) + cell('0')], text)
+  expect(rowsIn(await readWordText(file))).toEqual(now)
+  expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([6, 6, 6, 2])
+})
+
 test('words in quotes of their own keep them in CSV', () => {
   const text = '品名,数量,备注\n空滤,38,"""原厂""包装"\n'
   const answer = '【原文】空滤\t38\t"原厂"包装【改为】空滤\t88\t"原厂"包装【完】'

@@ -92,7 +92,7 @@ export function withCells(
 ): string | undefined {
   const columns = now.columns ?? (isParted(own, now.cells ?? []) ? Array.from(now.cells!.keys()) : undefined)
   const { source, cells } = columns
-    ? withColumns(row, own, columns, now.cells!, mergeInHead(rows, own))
+    ? withColumns(row, own, columns, now.cells!, { merge: mergeInHead(rows, own), first: firstLike(rows, own) })
     : { source: row, cells: own }
   const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
   if (!wanted) return undefined
@@ -177,6 +177,10 @@ const isParted = (own: readonly Cell[], texts: readonly string[]): boolean => {
   )
 }
 
+/** What a cell before all others looks like: the first one that isn't merged away. */
+const firstLike = (rows: readonly (readonly Cell[])[], own: readonly Cell[]): Cell =>
+  rows.slice(0, rows.indexOf(own) + 1).findLast(([first]) => !first!.isMerged)?.[0] ?? own[0]!
+
 /** What merges the cells of a new column in a head of several rows, which has wide cells above others. */
 function mergeInHead(rows: readonly (readonly Cell[])[], own: readonly Cell[]): string {
   const at = rows.indexOf(own)
@@ -191,7 +195,7 @@ function withColumns(
   own: readonly Cell[],
   columns: Columns,
   texts: readonly string[],
-  merge: string,
+  { merge, first }: { merge: string; first: Cell },
 ): { source: string; cells: readonly Cell[] } {
   const starts = startsOf(own)
   const ownerOf = (column: number | undefined) =>
@@ -203,14 +207,17 @@ function withColumns(
     const next = columns.slice(place + 1).find(each => each !== undefined)
     // A cell that goes over several columns goes over a new one between or behind them, too, unless that says something there.
     const isWide = last?.of && (ownerOf(next) === last.of || (last.of.width > 1 && !texts[place]?.trim()))
-    const owner = ownerOf(column) ?? (isWide ? last.of : undefined)
     const text = texts[place]!
+    // So does the next one where that says what it has said.
+    const other = ownerOf(next)
+    const isNext = other !== undefined && other.width > 1 && text.trim() !== '' && text.trim() === other.text.trim()
+    const owner = ownerOf(column) ?? (isWide ? last.of : isNext ? other : undefined)
     const isMore = owner !== undefined && last?.owner === owner
     if (isMore && !isOther(owner, text)) last.width++
     else if (owner && !isMore) cells.push({ ...owner, width: 1, of: owner, owner })
     else {
       const merged = merge === BEGINNING || !text.trim() ? merge : ''
-      cells.push({ ...newCell((last ?? own[0]!).source, text, merged), width: 1, of: undefined, owner })
+      cells.push({ ...newCell((last ?? first).source, text, merged), width: 1, of: undefined, owner })
     }
   }
   for (const cell of cells) {
