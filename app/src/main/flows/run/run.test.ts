@@ -66,6 +66,18 @@ test('nothing is done after a tool has reported its failure, unless the flow loo
   }
 })
 
+test('no run goes past a step that its drawing has left unclear, with links or without', async () => {
+  const services = flowServices()
+  const mark = join(services.folder, 'sent')
+  const send = addScript(services, 'send', `require('fs').writeFileSync(${JSON.stringify(mark)}, ''); return 'sent'`)
+  const nodes = [toolNode('send', send.id, { unclear: '里面还写着步骤', onError: 'continue' })]
+  for (const others of [[], [setting('told', 'message', '好')]]) {
+    const run = await services.runOnce([...nodes, ...others], others.length > 0 ? links('send>told') : [])
+    expect(run).toMatchObject({ ok: false, failedAt: 'send', error: expect.stringContaining('里面还写着步骤') })
+    expect(existsSync(mark)).toBe(false)
+  }
+})
+
 test('a loop that asks until a tool has succeeded does so', async () => {
   const services = flowServices()
   const file = JSON.stringify(join(services.folder, 'asked'))

@@ -40,6 +40,7 @@ async function runLinear(run: RunState, nodes: ToolNode[]): Outcome {
       addStep(run, node, { kind: 'node', skipped: true })
       continue
     }
+    if (node.unclear) return failAtUnclear(run, node)
     const failure = await execTool(run, node)
     if (!failure) continue
     if (node.onError !== 'continue') return failure
@@ -72,7 +73,7 @@ async function visit(run: RunState, node: FlowNode): Promise<Port | Failure> {
     addStep(run, node, { skipped: true })
     return exitPassingOver(node)
   }
-  if (node.unclear) return fail(run, node, `${node.unclear}。请在画布上改好这一步，再点「已核对」`)
+  if (node.unclear) return failAtUnclear(run, node)
   if (node.kind === 'branch') return execBranch(run, node)
   if (node.kind === 'vars') return execVars(run, node)
   if (node.kind === 'loop') return (await execLoop(run, node, bodyId => walk(run, bodyId, node.id))) ?? 'done'
@@ -81,6 +82,9 @@ async function visit(run: RunState, node: FlowNode): Promise<Port | Failure> {
   if (failure) passOver(run, node, failure.error)
   return 'out'
 }
+
+const failAtUnclear = (run: RunState, node: FlowNode): Failure =>
+  fail(run, node, `${node.unclear}。请在画布上改好这一步，再点「已核对」`)
 
 async function execBranch(run: RunState, node: BranchNode): Promise<Port | Failure> {
   const { cond } = node
