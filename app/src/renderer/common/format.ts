@@ -1,13 +1,14 @@
 /** How times, names and connections read. */
 
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import { state } from './state'
+
+export const isEnglish = (): boolean => __i18n.getLang() === 'en'
 
 /** Names beside each other, which no translation touches: the signs between them follow the interface language. */
-export const listed = (names: readonly string[]): string => names.join(state.lang === 'en' ? ', ' : '、')
+export const listed = (names: readonly string[]): string => names.join(isEnglish() ? ', ' : '、')
 
 /** The same for what stands in brackets behind a name. */
-export const bracketed = (text: string): string => (state.lang === 'en' ? ` (${text})` : `（${text}）`)
+export const bracketed = (text: string): string => (isEnglish() ? ` (${text})` : `（${text}）`)
 
 /** Who does a step: an agent by its own name, or the platform's words for a step without one. */
 export const doerOf = (name: string): string => __i18n.translateStandIn(name)

@@ -17,6 +17,7 @@ export {
   displayModelName,
   doerOf,
   fileName,
+  isEnglish,
   listed,
   numbered,
   shortened,

@@ -33,7 +33,6 @@ export interface PageState {
   /** Nothing until it could be read. */
   external: ExternalResources | null
   edition: 'full' | 'client'
-  lang: 'zh' | 'en'
 
   skills: SkillView[]
   /** Skills that agents are bound to although they aren't here. */
@@ -115,7 +114,6 @@ export const state: PageState = {
   videoModels: { configs: [], activeId: null },
   external: null,
   edition: 'full',
-  lang: 'zh',
 
   skills: [],
   awaitedSkills: [],

@@ -42,10 +42,6 @@ export async function unlessMovedOn<Loaded>(loading: Promise<Loaded>): Promise<L
   return $('#modal-root').firstChild === before ? loaded : undefined
 }
 
-/** The phrases can't put the words in the English order. */
-export const stepName = (chinese: string, index: number): string =>
-  __i18n.getLang() === 'en' ? `Step ${index + 1}` : chinese.replace('#', String(index + 1))
-
 export const code = (text: string): Markup => html`<code translate="no">${text}</code>`
 
 export const joined = (parts: readonly Markup[], sign: string): Markup =>

@@ -2,7 +2,8 @@
 import { html, type Markup, verbatim } from '../../drawing/html'
 import { beginningOf, type FlowRunResult, type FlowTraceStep, SHOWN_CHARS } from '../../shared/flows/runs'
 import { textOrJson } from '../../shared/json'
-import { code, ICON, joined, stepName } from './parts'
+import { isEnglish, numbered } from '../common/format'
+import { code, ICON, joined } from './parts'
 
 /** A result may hold megabytes, of which only the beginning is shown: the rest isn't even written. */
 const jsonStart = (value: unknown, chars: number, indent = 0): string =>
@@ -25,7 +26,7 @@ const HEAD_ENDS: Parts = {
     html`→ <b>走<span class="hint ${picked === 'yes' ? 'good' : 'warn'}">${picked === 'yes' ? '「是」' : '「否」'}</span></b>`,
   loop(step) {
     const { rounds = 0, collect, collectedCount = 0 } = step
-    const counted = __i18n.getLang() !== 'en' ? '轮' : rounds === 1 ? 'round' : 'rounds'
+    const counted = !isEnglish() ? '轮' : rounds === 1 ? 'round' : 'rounds'
     const collected = collect && html`，结果收集到 ${code(collect)}（${collectedCount} 条）`
     return html`跑了 <b>${rounds}</b> ${counted}${collected}${timeOf(step)}`
   },
@@ -35,7 +36,7 @@ const modelAndTime: Part = step => html`${step.model && `（${step.model}）`}${
 
 const BODIES: Parts = {
   tool({ params, result }) {
-    const [sent, got] = __i18n.getLang() === 'en' ? ['parameters', 'result'] : ['参数', '结果']
+    const [sent, got] = isEnglish() ? ['parameters', 'result'] : ['参数', '结果']
     return block(jsonStart({ [sent]: params, [got]: result }, SHOWN_CHARS, 1))
   },
   vars: ({ wrote = {} }) => block(jsonStart(wrote, 2000, 1)),
@@ -54,7 +55,7 @@ function stepHtml(step: FlowTraceStep, index: number): Markup {
   const name = kind === 'node' ? verbatim(label) : html`${KIND_WORD[kind]}「${verbatim(label)}」`
   return html`
     <div class="card flow-step ${ok === false && !skipped && 'bad'}">
-      <div>${icon} ${stepName('第 # 步', number - 1)} · ${name}${skipped ? '（已跳过）' : (HEAD_ENDS[kind] ?? modelAndTime)(step)}</div>
+      <div>${icon} ${numbered('task.step', number)} · ${name}${skipped ? '（已跳过）' : (HEAD_ENDS[kind] ?? modelAndTime)(step)}</div>
       ${error && !fileError && html`<div class="hint bad">${error}</div>`}
       ${!skipped && (BODIES[kind] ?? outputOf)(step)}
       ${wroteFile && html`<div class="hint">已写入文件：${verbatim(wroteFile)}</div>`}

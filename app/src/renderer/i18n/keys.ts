@@ -157,6 +157,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   ],
   'task.rounds': ['共 {n} 轮', '{n} rounds'],
   'task.step': ['第 {n} 步', 'Step {n}'],
+  'skill.step': ['第{n}步', 'Step {n}'],
   'task.checked': ['第{n}步', 'step {n}'],
   'task.earlier': ['显示更早的任务（还有 {n} 个）', 'Show earlier tasks ({n} more)'],
   'task.steps': ['{n} 步', 'Steps: {n}'],

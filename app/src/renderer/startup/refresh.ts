@@ -50,11 +50,10 @@ async function applyEdition(): Promise<void> {
   if (!answer.ok) return
   const { edition, lang, label } = answer.value
   state.edition = edition === 'client' ? 'client' : 'full'
-  state.lang = lang === 'en' ? 'en' : 'zh'
   $('#version-label').textContent = label
   const { applyI18n, loadEnglish, setLang, startAutoTranslate, t, translateDom } = __i18n
-  if (state.lang === 'en') await loadEnglish()
-  setLang(state.lang)
+  if (lang === 'en') await loadEnglish()
+  setLang(lang)
   applyI18n()
   startAutoTranslate()
   // The user may have opened a dialog by now.

@@ -2,8 +2,8 @@
 import { type FlowParamBinding, TOOL_GONE, type ToolNode } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
-import { actsOn, html, type Markup, namedGroup, say, verbatim } from '../../common'
-import { type Choice, choiceField, said, stepName, textField, writeField } from '../parts'
+import { actsOn, html, type Markup, namedGroup, numbered, say, verbatim } from '../../common'
+import { type Choice, choiceField, said, textField, writeField } from '../parts'
 
 const SOURCES: Choice[] = [
   [
@@ -90,9 +90,9 @@ function block(node: ToolNode, index: number, tools: readonly ToolView[], earlie
       </div>`
   })
   return html`
-    <div class="card skill-step" ${actsOn(node.id, stepName('第 # 步', index))}>
+    <div class="card skill-step" ${actsOn(node.id, numbered('task.step', index + 1))}>
       <div class="row">
-        <b>${stepName('第 # 步', index)}</b>
+        <b>${numbered('task.step', index + 1)}</b>
         ${choiceField('toolId', node.toolId, choices, '调用哪个工具')}
         <span class="hint grow">${tool && html`函数名 ${verbatim(tool.fnName)}`}</span>
         <span>${sign('up', '↑', '上移')}${sign('down', '↓', '下移')}${sign('remove', '✕', '删除')}</span>
@@ -108,7 +108,7 @@ export function stepsHtml(nodes: readonly ToolNode[], tools: readonly ToolView[]
   }
   const steps = nodes.map(({ id, label, toolId }, index): Choice => {
     const name = label || tools.find(tool => tool.id === toolId)?.name || say(TOOL_GONE)
-    return [id, `${stepName('第#步', index)} · ${name}`]
+    return [id, `${numbered('skill.step', index + 1)} · ${name}`]
   })
   return html`${nodes.map((node, index) => block(node, index, tools, steps.slice(0, index)))}`
 }

@@ -1,6 +1,6 @@
 /** Each base with the state of its index and its vectors. */
 import { isMakingVectors, type KbStatus } from '../../../shared/knowledge/documents'
-import { actsOn, html, listed, type Markup, say, state, verbatim } from '../../common'
+import { actsOn, html, isEnglish, listed, type Markup, say, verbatim } from '../../common'
 
 const CN_LEVEL = ['一', '二', '三', '四', '五', '六']
 const TITLES_SHOWN = 6
@@ -44,7 +44,7 @@ function kbHierarchyHtml({ hierarchy: { sections, totalSections, topTitles } }: 
   const levels = CN_LEVEL.flatMap((numeral, place) => {
     const count = sections[place + 1]
     if (!count) return []
-    return state.lang === 'en' ? `H${place + 1}: ${count}` : `${numeral}级${count}节`
+    return isEnglish() ? `H${place + 1}: ${count}` : `${numeral}级${count}节`
   })
   if (levels.length === 0) return undefined
   const titles = listed(topTitles.slice(0, TITLES_SHOWN)) + (topTitles.length > TITLES_SHOWN ? '…' : '')

@@ -1,7 +1,7 @@
 /** What the chat says about a task's main document and about what its knowledge bases gave. */
 import { shownScore } from '../../../shared/knowledge/documents'
 import type { MainDocumentRef, StepFileCheck, StepKbHit } from '../../../shared/tasks'
-import { doerOf, html, type Markup, numbered, state, verbatim } from '../../common'
+import { doerOf, html, isEnglish, type Markup, numbered, verbatim } from '../../common'
 
 export const aboutMainFile = ({ mode, name, path }: MainDocumentRef): Markup =>
   mode === 'generate'
@@ -14,7 +14,7 @@ export function aboutFileCheck({ stepNo, agentName, name, status, before, after 
     已修改: `✅ 已修改（大小 ${before?.size ?? 0} → ${after?.size ?? 0} 字节）`,
     未修改: '⚠️ 未修改（若本步不修改主载体则属正常；如需手工标注请先保存并关闭文件再继续）',
   }
-  return html`【主载体文件校验】${stepNo && numbered('task.checked', stepNo)}${agentName && html`（${verbatim(doerOf(agentName))}）`}${state.lang === 'en' && ' – '}${verbatim(name)}：${results[status] ?? results.未修改}`
+  return html`【主载体文件校验】${stepNo && numbered('task.checked', stepNo)}${agentName && html`（${verbatim(doerOf(agentName))}）`}${isEnglish() && ' – '}${verbatim(name)}：${results[status] ?? results.未修改}`
 }
 
 /** Nothing when the step has searched no knowledge base, and nothing kept it from that. */

@@ -80,8 +80,8 @@ export function scrollChatBottom(): void {
 }
 
 const WELCOME = html`
-  <h1 data-i18n="welcome.title">欢迎使用Oltrane</h1>
-  <p data-i18n="welcome.sub">先点左侧【大模型设置】连接一个模型，再在下方选【手动】、输入任务，点击【发送】。<br>想让它按固定的职责、技能和知识库做事，可在左侧【Agent项】创建 Agent。</p>`
+  <h1 data-i18n="welcome.title"></h1>
+  <p data-i18n="welcome.sub"></p>`
 
 /** A task's chat is kept by the window that has seen it. */
 function emptyTip(key: string | null): HTMLElement {
@@ -90,7 +90,7 @@ function emptyTip(key: string | null): HTMLElement {
       <span class="welcome-logo">💼</span>
       ${key === null ? WELCOME : html`<p>${tipAbout(key)}</p>`}
     </div>`)
-  if (state.lang === 'en') __i18n.fillKeyedTexts(element)
+  __i18n.fillKeyedTexts(element)
   return element
 }
 

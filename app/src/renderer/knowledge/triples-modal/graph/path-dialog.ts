@@ -3,11 +3,10 @@ import { $ } from '../../../../drawing/dom'
 import { html, setMarkup } from '../../../../drawing/html'
 import { API } from '../../../common/api'
 import { button } from '../../../common/controls'
+import { numbered } from '../../../common/format'
 import { titled } from '../../../common/titled'
 import { control, onPress, relationLine } from '../parts'
 import { complain, neededKb, storeSays, whileCurrent } from '../state'
-
-const hopCount = (count: number): string => __i18n.t('triples.hops').replace('{n}', String(count))
 
 export async function openPathDialog(pane: HTMLElement): Promise<void> {
   const kb = neededKb()
@@ -42,7 +41,9 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
       const { found, path, message } = answer.value
       setMarkup(
         output,
-        found ? html`${hopCount(path.length)}${path.map(relationLine)}` : storeSays(message || '未找到路径'),
+        found
+          ? html`${numbered('triples.hops', path.length)}${path.map(relationLine)}`
+          : storeSays(message || '未找到路径'),
       )
     },
   })
