@@ -11,8 +11,22 @@ const SHADE = /<w:shd\b[^<>]*\/>/
 const BEHIND_SHADE = /<w:(?:noWrap|tcMar|textDirection|tcFitText|vAlign|hideMark)\b|<\/w:tcPr>/
 
 const shadeOf = ({ source }: Cell): string => SHADE.exec(childIn(source, 'w:tcPr'))?.[0] ?? ''
-const lookOf = (cell: Cell): string =>
-  shadeOf(cell) + childIn(cell.source.slice(Math.max(0, cell.source.search(/<w:r[ >]/))), 'w:rPr')
+const LOOKS = new WeakMap<Cell, string>()
+function lookOf(cell: Cell): string {
+  const known = LOOKS.get(cell)
+  if (known !== undefined) return known
+  const look = shadeOf(cell) + childIn(cell.source.slice(Math.max(0, cell.source.search(/<w:r[ >]/))), 'w:rPr')
+  LOOKS.set(cell, look)
+  return look
+}
+
+const ROWS = new WeakMap<object, Cell[][]>()
+/** What has been read of a table. */
+export function rowsOf(table: object): Cell[][] {
+  const rows = ROWS.get(table) ?? []
+  ROWS.set(table, rows)
+  return rows
+}
 
 /** The cell with that word; nothing where the table shows it like any other. */
 export function withLookOfWord(cell: Cell, word: string, rows: readonly (readonly Cell[])[]): string | undefined {

@@ -4,6 +4,7 @@ import { type XmlElement, XmlReader } from '../office-file/xml'
 import type { Block, Paragraph } from '../word-file/blocks'
 import { drawnText, lineOf, noteText, paragraphText, TextWriter } from '../word-file/text'
 import { type Body, DRAWN, endOf, type Piece } from './body'
+import { rowsOf } from './cell-looks'
 import { inUsualSigns, type Line, numberAt, withoutShown } from './lines'
 import type { NewList } from './list-places'
 import { goneRow, withGroupOpen, withGroupsKept } from './merged-cells'
@@ -58,7 +59,6 @@ class Pieces {
   private _table: Piece['table']
   /** What the cells that go over several rows say, by their columns. */
   private _merged: string[] = []
-  private readonly _rows = new Map<Piece['table'], Cell[][]>()
 
   constructor(private readonly _read: Read) {}
 
@@ -183,8 +183,7 @@ class Pieces {
     const line: Line = { text: texts.join('\t'), level: 0, cells: texts, breaks: breaksIn(read) }
     if (read.some(cell => cell.isMerged)) line.typed = inColumns(filled).join('\t')
     if (column > read.length) line.starts = startsOf(read)
-    const rows = this._rows.get(this._table) ?? []
-    this._rows.set(this._table, rows)
+    const rows = rowsOf(this._table!)
     rows.push(read)
     this.all.push({
       source: row.source,

@@ -1,10 +1,10 @@
 /** Rows of tables in Word files: their cells with other texts, with other columns, and new rows beside them. */
 import { withoutEmphasis } from '../emphasis'
 import { type Columns, DRAWN, type NewLine, type Piece } from './body'
-import { withLookOfWord } from './cell-looks'
+import { rowsOf, withLookOfWord } from './cell-looks'
 import { joinsAbove } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
-import { withControlsFilled, withWords } from './paragraph-words'
+import { withControlsFilled, withWords, wordsIn } from './paragraph-words'
 import {
   BEFORE_MERGE,
   BEGINNING,
@@ -146,7 +146,7 @@ function withNewText(cell: Cell, text: string, row: string, beside: readonly Cel
   const [free] = cell.lines
   if (!free) return undefined
   const texts = text.split('\v')
-  const isBare = cell.lines.every(({ source }) => !/<w:(?:rPr|pStyle)\b/.test(source))
+  const isBare = cell.lines.every(({ source }) => !/<w:sz\b|<w:pStyle w:val="(?!Normal")/.test(source))
   const like = isBare && texts.length > 1 ? beside.map(saying).find(lines => lines.length === texts.length) : undefined
   const [size, ...others] = isBare && !like ? new Set(row.match(/<w:sz w:val="\d+"\/>/g)) : []
   const written = texts
@@ -254,6 +254,17 @@ function newCell(like: string, text: string, merged = ''): Cell {
   return { name: 'w:tc', source, inner, text: said, lines: [], isCounted: false, width: 1, isMerged: false }
 }
 
+const asCell = (source: string): Cell => {
+  const [cell] = elementsIn(source)
+  const paragraphs = elementsIn(source.slice(...cell!.inner)).filter(({ name }) => name === 'w:p')
+  const lines = paragraphs.map(({ source: own }) => ({ source: own, text: wordsIn(own) }))
+  const text = lines
+    .map(line => line.text)
+    .join(' ')
+    .trim()
+  return { ...cell!, text, lines, isCounted: false, width: 1, isMerged: false }
+}
+
 /**
  * One behind another, which looks like the nearest one that isn't the table's head. `source` is the other one as it is
  * now, with what has come behind it.
@@ -269,6 +280,7 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
   const like = rowLike(beside, texts, near)
   const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(like) ?? []
   const said = (behind.lines[0]!.typed ?? behind.lines[0]!.text).split('\t')
+  const known = behind.table ? rowsOf(behind.table) : []
   let isAnew = false
   const cells = placesLike(cellsWithWidths(like), texts).map(({ text, place, width, source: own }) => {
     const merged = childIn(cellAt(above, place).source, 'w:tcPr')
@@ -276,7 +288,8 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
     if (MERGED.test(merged) && (!text.trim() || (!isAnew && text.trim() === said[place]?.trim())))
       return `<w:tc>${merged.replace(MERGED, '<w:vMerge/>')}<w:p/></w:tc>`
     isAnew ||= MERGED.test(merged)
-    if (!MERGED.test(childIn(own, 'w:tcPr'))) return withWidth(newCell(own, text).source, width)
+    if (!MERGED.test(childIn(own, 'w:tcPr')))
+      return withWidth(withLookOfWord(asCell(own), text.trim(), known) ?? newCell(own, text).source, width)
     // Another one begins, which looks like the one that says something there.
     const first = rows
       .slice(0, rows.indexOf(behind) + 1)
