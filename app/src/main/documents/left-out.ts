@@ -6,7 +6,6 @@
 import { fencesIn } from './fences'
 import { changedText } from './revision'
 import { isLeftOutCode, isPlaceholder, maybePlaceholder, speaksOfOldParts } from './revision/placeholders'
-import { Wish } from './revision/wish'
 
 /** Nothing where the place of what is missing isn't plain. `wish` is what was to be changed. */
 export function wholeText(version: string, old: string, wish: string): string | undefined {
@@ -47,7 +46,7 @@ function withDots(version: string, old: string): string {
 
 /** Of what was to be changed, most may be meant to go. */
 const LESS =
-  /删|去掉|[去移]除|[拿砍]掉|不要了|不用了|取消|合并|[只仅](?:保留|留|要|剩)|remove|delete|\b(?:drop|cut)\b|merge|only keep|keep only/i
+  /删|去掉|[去移]除|[拿砍]掉|不要了|不用了|取消|合并|[只仅](?:保留|留|要|剩)|精简|压缩|缩短|[重改]写|remove|delete|\b(?:drop|cut)\b|merge|only keep|keep only|short|condense|rewrite/i
 
 /** Some write the changed part alone. */
 function isPart(version: string, old: string, wish: string): boolean {
@@ -57,8 +56,7 @@ function isPart(version: string, old: string, wish: string): boolean {
     share >= 0.5 &&
     // Whoever changes nothing else wants the other lines gone.
     share < 1 &&
-    !LESS.test(wish) &&
-    !new Wish(wish, []).isOfWords
+    !LESS.test(wish)
   )
 }
 

@@ -270,7 +270,7 @@ export class ChangedLines {
     return this._own[own] === line || left.has(this._own[own]!)
   }
 
-  planWith(unplaced: readonly NewLine[], kept: number[], isOfWords: boolean): { plan: Plan; version: NewLine[] } {
+  planWith(unplaced: readonly NewLine[], kept: number[]): { plan: Plan; version: NewLine[] } {
     const ownOf = new Map(this._own.map((line, own) => [line, own]))
     this._version = this._reworded()
     const text = this._withMoved(ownOf)
@@ -284,7 +284,6 @@ export class ChangedLines {
       unplaced: unplaced.map((_, index) => text.length + index),
       known: 1,
       kept,
-      isOfWords,
     }
     let last = -1
     for (const [at, line] of text.entries()) {

@@ -81,12 +81,17 @@ export class Compared {
   maybeReworded(own: number, at: number): boolean {
     const [line, now] = [this.old[own]!, this.new[at]!]
     if (!isSameKind(this.lines[own]!, this.version[at]!)) return false
-    // "夜班值班员…" is one more line beside "早班值班员…", and no other wording of that.
-    return (
-      !this._wish.isOnlyMore ||
-      this.isExtended(own, at) ||
-      (isWithin(now.words, line.words) && likeness(line, now) > ALIKE)
-    )
+    if (this.isExtended(own, at) || (isWithin(now.words, line.words) && likeness(line, now) > ALIKE)) return true
+    // "夜班值班员…" alone may be one more line beside "早班值班员…", and no other wording of that.
+    return !this._wish.isMore && (this.version.length > 1 || this.quoted.includes(own) || this._beginsLike(own, at))
+  }
+
+  private _beginsLike(own: number, at: number): boolean {
+    const [cells, others] = [this.lines[own]!.cells, this.version[at]!.cells]
+    if (cells && others) return nameOf(others).includes(nameOf(cells))
+    const [line, now] = [this.old[own]!, this.new[at]!]
+    const beginningOf = ({ words }: Spoken) => words.replace(/[\d.一二三四五六七八九十两]+/g, '').slice(0, 2)
+    return (line.number !== '' && line.number === now.number) || beginningOf(line) === beginningOf(now)
   }
 
   /**

@@ -114,7 +114,7 @@ export function planOfPassages(
       quotation.isEverywhere && starts !== undefined && isSaid(lines[own!]!.text, starts[0]!, passages[index]!)
     for (const place of meant) if (!isOver(place)) unplaced.push(...text.change(place, quotation))
   }
-  return text.planWith(unplaced, [...kept], decisions.wish.isOfWords)
+  return text.planWith(unplaced, [...kept])
 }
 
 interface Quoted extends Quotation, Change {

@@ -22,7 +22,6 @@ export function planOf(lines: readonly Line[], version: readonly NewLine[], wish
     unplaced: [],
     known: both.known,
     kept: [],
-    isOfWords: wish.isOfWords,
     isRetold: both.isRetold,
   }
   if (wish.isWhole) return planOfWhole(both, wish, plan)
@@ -52,9 +51,6 @@ function planOfWhole(both: Compared, wish: Wish, plan: Plan): Plan {
   return plan
 }
 
-/** So short a text may be another one as a whole, though nobody has said so. */
-const FEW = 2
-
 /** Where nothing of the text is in the version, the wish, a number or a label may still say what it takes the place of. */
 function matchAlone(both: Compared, wish: Wish, plan: Plan): void {
   const said = [...both.version.keys()].filter(at => both.says(at))
@@ -70,11 +66,7 @@ function matchAlone(both: Compared, wish: Wish, plan: Plan): void {
     plan.known = 1
     both.pair(meant[0]!, first)
     if (meant.length > 1) both.unsure.add(first)
-  } else if (
-    !wish.isMore &&
-    (wish.isAnew || own.length <= FEW) &&
-    sizeOf(said.map(at => both.new[at]!)) >= sizeOf(both.old)
-  ) {
+  } else if (wish.isAll && sizeOf(said.map(at => both.new[at]!)) >= sizeOf(both.old)) {
     // Somebody has written all of it anew.
     for (const [index, at] of said.entries()) if (own[index] !== undefined) both.pair(own[index], at)
     for (const gone of own.slice(said.length)) plan.removed.add(gone)
@@ -102,7 +94,7 @@ function rewordMatched(both: Compared, { reworded, removed, added, order, unplac
   const reword = ([at, own]: readonly [number, number]) => {
     // It may be a new wording of another line.
     if (both.unsure.has(at)) unplaced.push(at)
-    else if (!(wish.isAnew || wish.isOtherwise) && both.hasOnlyLabelOf(own, at)) {
+    else if (!wish.isAll && both.hasOnlyLabelOf(own, at)) {
       // "参会人：王五" may go for the names that stand there, or come to them.
       added.set(own, [at, ...(added.get(own) ?? [])])
       kept.push(own)

@@ -49,7 +49,7 @@ export class Decisions {
     if (passage.isMore) return 'sure'
     const isRenumbered = own !== undefined && this._numbers.has(numberOf(own))
     return own && now.length > 0 && !this._isSure && !isRenumbered && !maybeGone(passage.now)
-      ? additionTo(own, quoted, now, this.wish)
+      ? additionTo(own, quoted, now)
       : undefined
   }
 }
@@ -171,16 +171,14 @@ export function lineBefore(lines: readonly Line[], own: number, added: Line): nu
   return (next < 0 ? lines.length : next) - 1
 }
 
+/** "总结" in the place of "结论" is plainly another title. */
+const isSentence = (line: Line): boolean => /[。；;！!？?.]$/.test(line.text.trim()) && spokenOf(line).size > 5
+
 /**
- * Some write a new text alone in the place of the one that it comes behind. Under another number it is one more, and where
- * more is wanted, it may be.
+ * Some write a new text alone in the place of the one that it comes behind. Under another number it is one more, and
+ * where a sentence has nothing of the other, it may be.
  */
-function additionTo(
-  own: Line,
-  quoted: readonly Line[],
-  now: readonly Line[],
-  wish: Wish,
-): 'sure' | 'maybe' | undefined {
+function additionTo(own: Line, quoted: readonly Line[], now: readonly Line[]): 'sure' | 'maybe' | undefined {
   const [before, number] = [spokenOf(own).number, spokenOf(now[0]!).number]
   const isKnown = matchLines(quoted.map(spokenOf), now.map(spokenOf)).size > 0
   // "(a)" is no number for itself, but two lines that begin with it are one.
@@ -191,7 +189,7 @@ function additionTo(
   const countOf = (text: string) => Number(text.match(/\d+/g)?.at(-1))
   if (before && number)
     return kindOf(before) !== kindOf(number) || countOf(number) > countOf(before) ? 'sure' : undefined
-  return number || (wish.isOnlyMore && !isSame) ? 'maybe' : undefined
+  return number || (!isSame && [own, now[0]!].every(isSentence)) ? 'maybe' : undefined
 }
 
 /** "（待补充）" */

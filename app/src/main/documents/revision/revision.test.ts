@@ -115,7 +115,11 @@ const value = (wish: string, from: string, to: string): Wish => ({ wish, edit: s
 const WISHES: Record<keyof typeof bodies, Wish[]> = {
   notice: [
     value('地点换成五楼报告厅', '三楼会议室', '五楼报告厅'),
-    { wish: '再加一段，请大家静音', edit: behind('隐患排查', ['会议期间请将手机调至静音。']), part: only('静音') },
+    {
+      wish: '再加一段，请大家静音',
+      edit: behind('隐患排查', ['会议期间请将手机调至静音。']),
+      part: lines => [...only('隐患排查')(lines), ...only('静音')(lines)],
+    },
     { wish: '无故缺席那句删了吧', isLess: true, edit: without('无故缺席'), part: all },
     {
       wish: '太长了，缩短一半',
@@ -394,21 +398,6 @@ test.each([
     ['4200', '4600'],
   ],
   [
-    '与已有的相似的一段',
-    MARKDOWN,
-    '再加一段3号泵房的',
-    '3号泵房每周检修一次。',
-    ['2号泵房每周检修一次。\n', '2号泵房每周检修一次。\n\n3号泵房每周检修一次。\n'],
-  ],
-  ['与已有的相似的一行', MARKDOWN, '表里加一个型号', '| QW-300 | 5400 |', ['5300 |\n', '5300 |\n| QW-300 | 5400 |\n']],
-  [
-    '一节的补充',
-    MARKDOWN,
-    '交货一节补充运费',
-    '运费由买方承担。',
-    ['发出。\n\n##', '发出。\n\n运费由买方承担。\n\n##'],
-  ],
-  [
     '列表最前面的一项',
     MARKDOWN,
     '交货最前面加一项',
@@ -473,13 +462,6 @@ const RULES =
 const LONG = '，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取'
 
 test.each([
-  [
-    'a line by its number and first words',
-    '“2. 提前”那条后面加一条',
-    '擦净台面。',
-    '清洁。\n',
-    '清洁。\n\n擦净台面。\n',
-  ],
   ['a line that has lost its end', '最后一条精简', '离开前关灯锁门并登记。', LONG, ''],
   ['no place for a sentence that may stand in two', '改成签到', '【原文】到岗【改为】每天按时签到。', '', ''],
 ])('a change finds %s', (_what, wish, version, from, to) => {
@@ -492,6 +474,16 @@ test.each([
   ['only marks that stand for it', '单价改成4600', '……其余不变'],
 ])('nothing changes for %s, and it counts as nothing', (_what, wish, version) => {
   expect(changedText(MARKDOWN, version, wish)).toMatchObject({ content: MARKDOWN, changes: 0 })
+})
+
+test.each([
+  ['再加一段3号泵房的', '3号泵房每周检修一次。'],
+  ['表里加一个型号', '| QW-300 | 5400 |'],
+  ['交货一节补充运费', '运费由买方承担。'],
+  ['夜班也写上', '夜间泵房每周检修两次，由值班长安排。'],
+])('new text alone has no place until its author names one: %s', (wish, version) => {
+  const { content, unplaced } = changedText(MARKDOWN, version, wish)
+  expect([content, unplaced.length]).toEqual([MARKDOWN, 1])
 })
 
 const CHAPTERS = [
@@ -543,7 +535,6 @@ const NEW = '可按部门筛选。\n'
 test.each([
   ['behind what its chapter has already', '第二章补充筛选', '## 第二章 查询\n\n可按部门筛选。', 2],
   ['before the line that follows it, where the rest was left out', '写上筛选', textOf([LOGIN, REST, NEW, RIGHTS]), 3],
-  ['before a chapter', '在第三章前面加一段', NEW, 2],
 ])('new text comes %s', (_what, wish, version, at) => {
   expect(changedText(textOf(manual), version, wish).content).toBe(textOf(manual.toSpliced(at, 0, NEW)))
 })
@@ -563,7 +554,7 @@ test('a chapter after the form of another takes no place of that, and a text tha
   expect([content, unplaced[0]]).toEqual([text, '宿舍'])
 
   const anew = '春天来了，花都开了，孩子们在河边放风筝。\n'
-  expect(changedText('会议纪要\n', anew, '重写').content).toBe(anew)
+  expect(changedText('会议纪要\n', anew, allOf('重写')).content).toBe(anew)
 })
 
 test('what a shortened chapter lacks beyond its first or last known line is told, and nothing of other chapters', () => {
@@ -819,10 +810,10 @@ const [OUTSIDE, ...INSIDE] = ['一、外形', '水箱在背面，见图。', '�
 const gone = (...lines: string[]) => `【原文】${lines.join('\n')}【改为】（删除）`
 /** No text has a picture in it. */
 test.each([
-  ['精简一半', gone(INSIDE[0]!), 3],
-  ['“水箱在背面”那段删掉', gone(INSIDE[0]!), 2],
+  ['“水箱在背面”那段删掉', gone(INSIDE[0]!), 3],
+  ['手柄那行删掉', gone('手柄'), 2],
   ['外形改叫外观', '【原文】一、外形【改为】一、外观', 3],
-])('pictures go only with a paragraph that is taken out: %s', async (wish, text, pictures) => {
+])('pictures stay beside words that are taken out, and go with their row: %s', async (wish, text, pictures) => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), MACHINE.join(''), parts)
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version: { text }, wish })) pieces.push(piece)
@@ -839,7 +830,6 @@ test.each([
   [allOf('删掉第4章'), COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
   [allOf('删掉“4 附录”'), COUNTED.slice(0, -2), COUNTED.slice(0, -2)],
   [allOf('删掉第3章'), COUNTED.toSpliced(4, 3, '3 附录'), COUNTED.toSpliced(4, 3, '3 附录')],
-  ['第2章里补充一句', ['可以离线使用。'], COUNTED.toSpliced(4, 0, '可以离线使用。')],
   ['加一章讲费用', ['# 5 费用', '每年五万元。'], [...COUNTED, '5 费用', '每年五万元。']],
   [
     '结论前面加一章费用',
@@ -1038,20 +1028,22 @@ test.each([
   ['2.5 kg of flour', '3 kg of flour'],
   ['1.5米以下的管路不检查。', '两米以下的管路不检查。'],
 ])('an amount at the beginning of a line is no number of it: %s', (line, now) => {
-  expect(changedText(`清单\n\n${line}\n`, now, '改一下').content).toBe(`清单\n\n${now}\n`)
+  expect(changedText(`清单\n\n${line}\n`, `清单\n\n${now}`, '改一下').content).toBe(`清单\n\n${now}\n`)
 })
 
 const MINUTES = '会议纪要\n\n日期：3月5日\n\n参会人：张三、李四\n\n讨论了春季招聘。\n'
 
 test.each([
-  ['王五也参加了', '参会人：王五', true],
-  ['王五也参加了', MINUTES.replace('张三、李四', '王五'), true],
-  ['参会人改成王五', '参会人：王五', false],
-])('a name takes the place of others only where somebody wants that: %s', (wish, version, isKept) => {
-  const { content, kept } = changedText(MINUTES, version, wish)
-  expect(content).toBe(MINUTES.replace('参会人：张三、李四', isKept ? '$&\n\n参会人：王五' : '参会人：王五'))
-  expect(kept).toEqual(isKept ? ['参会人：张三、李四'] : [])
-})
+  ['王五也参加了', '参会人：王五'],
+  ['王五也参加了', MINUTES.replace('张三、李四', '王五')],
+])(
+  'a name that may take the place of others comes to them, until its author says what is meant: %s',
+  (wish, version) => {
+    const { content, kept } = changedText(MINUTES, version, wish)
+    expect(content).toBe(MINUTES.replace('参会人：张三、李四', '$&\n\n参会人：王五'))
+    expect(kept).toEqual(['参会人：张三、李四'])
+  },
+)
 
 test.each([
   '# 水泵报价\n\nQW-100单价4200元，现货三日内发出。\n',

@@ -16,7 +16,7 @@ export function lossIn(earlier: string, now: string, wish: string): Loss {
   const wanted = new Wish(wish, old)
   const { reworded } = planOf(old, version, wanted)
   const spoken = old.map(spokenOf)
-  const meant = wanted.isOfWords ? new Set(old.keys()) : wanted.meantIn(spoken, sectionsIn(old, spoken))
+  const meant = wanted.meantIn(spoken, sectionsIn(old, spoken))
   const found = new Set(matchLines(spoken, version.map(spokenOf)).values())
   // Where only its ends are the same, it is another text, and none of its lines is another wording.
   if (found.size <= ENDS) return 'more'

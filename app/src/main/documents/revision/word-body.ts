@@ -122,7 +122,7 @@ class Pieces {
       block,
       lines,
       hanging: hangingOn(first),
-      rest: isOfWords => restOf(source, isOfWords ? drawnIn(source) : ''),
+      rest: isDrawnKept => restOf(source, isDrawnKept ? drawnIn(source) : ''),
       ...(others.length === 0 && {
         reworded: now =>
           withWords(
@@ -192,10 +192,7 @@ class Pieces {
       lines: [line],
       hanging,
       reworded: ([now]) => withCells(row.source, read, now!, rows),
-      rest: isOfWords =>
-        isOfWords && DRAWN.test(row.source)
-          ? (withCells(row.source, read, { text: '', level: 0, cells: read.map(() => '') }) ?? row.source)
-          : goneRow(row.source),
+      rest: () => goneRow(row.source),
     })
   }
 }

@@ -29,6 +29,8 @@ const adds =
   ({ body: { messages } }: ModelRequest): Reply => {
     const question: string = messages.at(-1)!.content
     const lines = answer.split('\n')
+    const [, last] = /现在的内容：\n(?:.*\n)*?(.+)\n+为它新写的内容/.exec(question) ?? []
+    if (last) return [`【原文】${last}【此后新增】（新写的内容）【完】`]
     if (question.includes('哪几行'))
       return [`${lines.indexOf(text.split('\n')[0]!) + 1}-${lines.indexOf(text.split('\n').at(-1)!) + 1}`]
     if (/只回答下面其中一个词/.test(question))

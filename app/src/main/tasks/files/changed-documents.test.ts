@@ -672,8 +672,9 @@ test.each<[string, string, string, string[]]>([
     changed,
   ],
 ])('of the attached contract only %s is saved, and the rest of it stays', async (_what, message, content, lines) => {
-  // The third question is what the change is, where its labels may be text.
-  await using server = await startModelServer(({ index }) => [saved(content), ['已保存。'], [PAIR]][index]!)
+  // The third question is what the change is, where its labels may be text or its place is open.
+  const change = content === CLAUSE.slice(4) ? `【原文】${LINES[3]}【此后新增】${content}` : PAIR
+  await using server = await startModelServer(({ index }) => [saved(content), ['已保存。'], [change]][index]!)
   const attachments = [{ name: '合同.docx', path: contractIn(scratchDir()) }]
   const { projectDir } = await through(taskRunner(server), { message, attachments, skillIds: ['写作'] })
   expect(paragraphsOf(join(projectDir, '合同.docx'))).toEqual(lines)

@@ -320,6 +320,7 @@ test('a kill while a change is being reviewed brings it in once', async () => {
     plan: planOf('甲 丙', {}, { 甲: { task: '加一章安全管理', changes: [] }, 丙: { changes: ['第三章'] } }),
     甲: saves('安全.md', `# ${added.join('\n\n')}\n`),
     丙: edits['in its place']!(team.book),
+    again: ['【原文】汛期水位每天观测两次。【此后新增】（新写的内容）【完】'],
     review: STALLS,
   })
   await team.say('在第二章后面加一章安全管理，单价改为 4600')
