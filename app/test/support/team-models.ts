@@ -68,7 +68,8 @@ export const planOf = (members: string, plan: object = {}, each: Record<string, 
 const USUAL: Record<string, Answer> = {
   // Whoever forgets the marks has written nothing but the text.
   lines: asked => linesOf(asked.text)(asked),
-  again: ['很难说'],
+  // Members write their short texts anew.
+  again: ({ text }) => [text.includes('一份文件要怎么改') ? '全文' : '很难说'],
   content: ['否'],
   preReview: json({ ok: true }),
   plan: planOf('甲 乙 丙<甲乙'),

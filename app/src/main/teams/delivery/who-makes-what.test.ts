@@ -290,6 +290,7 @@ test('two members who change the same book both get their change in, and nothing
     plan: planOf('乙 丙', {}, { 乙: { changes: ['第二章 风险评估'] }, 丙: { changes: ['QW-100'] } }),
     乙: version(line => line.replace('两次', '四次').replace('合同工期为 540 天', '工期共 540 个日历天')),
     丙: version(line => line.replace(BEFORE, AFTER)),
+    again: ['很难说'],
   })
   await team.run('汛期水位改为每天观测四次，QW-100 的单价改为 4600')
   expect(paragraphsOf(team.book).filter(Boolean)).toEqual(changed(BOOK).map(line => line.replace('两次', '四次')))

@@ -110,6 +110,7 @@ test('a round that an earlier version has begun, with all files in one folder, g
   const team = await teamAtWork({
     plan: planOf('甲 乙'),
     classify: json({ type: 'modify', instruction: '改短' }),
+    again: ['很难说'],
     乙: ({ turn }) => (turn === 1 ? STALLS : saves('乙.md', `基坑开挖深度 ${turn === 0 ? 9.6 : 12} 米。`)),
   })
   const before = (await team.run(GOAL)).finalFile!
