@@ -134,8 +134,17 @@ export class ChangedLines {
     if (left.length + result.length === 1 && lines.size === 1 && result[0] === this._own[place.lines[0]!])
       return unplaced
     const first = this._version.findIndex(line => lines.has(line))
-    const behind = this._version.slice(first).filter(line => !lines.has(line))
-    this._version.splice(first, Number.POSITIVE_INFINITY, ...left, ...result, ...behind)
+    const others = this._version.slice(first).filter(line => !lines.has(line))
+    const placeOf = (line: NewLine) => (lines.has(line) ? this._version.indexOf(line) : -1)
+    const known = result.map(placeOf).filter(place => place >= 0)
+    const isInOrder = known.every((place, index) => index === 0 || place > known[index - 1]!)
+    // Nobody quotes free rows: they stay between the lines that they stand between.
+    const between = (line: NewLine) => {
+      const next = others.findIndex(other => this._version.indexOf(other) > placeOf(line))
+      return isInOrder && next !== 0 ? others.splice(0, next < 0 ? others.length : next) : []
+    }
+    const written = result.flatMap(line => (lines.has(line) ? [...between(line), line] : line))
+    this._version.splice(first, Number.POSITIVE_INFINITY, ...left, ...written, ...others)
     return unplaced
   }
 

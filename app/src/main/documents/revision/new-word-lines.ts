@@ -135,7 +135,11 @@ const isRunningText = ({ source, lines: [line] }: Piece): boolean =>
 function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
-  const likes = near.filter(isLike)
+  // An arrow between two steps looks like others, and no step looks like one.
+  const isSign = ({ text }: Line) => !/[\p{L}\p{N}]/u.test(text)
+  const all = near.filter(isLike)
+  const ofSort = all.filter(({ lines: [other] }) => isSign(other!) === isSign(line))
+  const likes = ofSort.length > 0 ? ofSort : all
   const kind = kindOf(line)
   const ofKind = likes.filter(({ lines: [other] }) => kindOf(other!) === kind)
   const sameLevel = ({ lines: [other] }: Piece) => other!.level === line.level

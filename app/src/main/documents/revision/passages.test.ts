@@ -198,6 +198,25 @@ test('of two equal slips on a page the first is filled in, and of two that someb
   expect(await paragraphsWith(others, answer, '填一张')).toEqual(others)
 })
 
+test('of equal lines below each other each pair means the next one', async () => {
+  const card = '床号：  姓名：  关系：'
+  const filled = (name: string) => `【原文】${card}【改为】${card.replace('姓名：', `姓名：${name}`)}`
+  const answer = `${filled('周明')}\n${filled('刘芳')}\n【完】`
+  const wanted = [...['周明', '刘芳'].map(name => card.replace('姓名：', `姓名：${name}`)), card]
+  expect(await paragraphsWith([card, card, card], answer, '填两张')).toEqual(wanted)
+})
+
+test('a step more in a flow comes with its arrow', async () => {
+  const answer = '【原文】核对腕带【此后新增】\n↓\n\n询问是否空腹\n【完】'
+  expect(await paragraphsWith(['核对腕带', '↓', '采血'], answer, '加一步')).toEqual([
+    '核对腕带',
+    '↓',
+    '询问是否空腹',
+    '↓',
+    '采血',
+  ])
+})
+
 test('behind a line to sign on stands another one, and no table', async () => {
   const signed = (who: string) => `${who}：____________\t日期：________`
   const line = signed('甲方').replace('\t', '</w:t><w:tab/><w:t>')

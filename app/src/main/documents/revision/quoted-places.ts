@@ -129,6 +129,13 @@ export function lineInFirstForm(
   all: readonly (readonly number[])[],
   index: number,
 ): number | undefined {
+  const places = all[index]!
+  // Of equal lines below each other, such as cards to fill in, each pair means the next.
+  if (
+    places.length > 1 &&
+    places.every((own, at) => own === places[0]! + at && lines[own]!.text === lines[places[0]!]!.text)
+  )
+    return places[all.slice(0, index).filter(each => each.join() === places.join()).length]
   const [starts = [], ends = []] = [all[0], all.at(-1)]
   const isInOrder = (places: readonly number[], at: number) =>
     places.length === starts.length && places.every((place, form) => at === 0 || place > all[at - 1]![form]!)

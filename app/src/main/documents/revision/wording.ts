@@ -13,8 +13,8 @@ interface Token {
   end: number
 }
 
-/** A character of Chinese, a word, a number with its marks, or a sign. */
-const TOKEN = /\p{Script=Han}|\d+(?:[.,:]\d+)*|[^\P{L}\p{Script=Han}]+|[^\s]/gu
+/** A character of Chinese, a word, a number with its marks, a sign, or the end of a line within a cell. */
+const TOKEN = /\p{Script=Han}|\d+(?:[.,:]\d+)*|[^\P{L}\p{Script=Han}]+|[^\s]|\v/gu
 const QUOTES: Record<string, string> = { '“': '"', '”': '"', '„': '"', '‘': "'", '’': "'", '「': '"', '」': '"' }
 /** A table of so many places is compared in a moment. */
 const MOST_PLACES = 16_000_000
@@ -92,8 +92,8 @@ const isSameToken = (one: Token | undefined, other: Token | undefined): boolean 
 function withoutEqualEnds(old: string, { start, end, text }: Difference): Difference {
   let [from, to] = [start, end]
   let now = text
-  // A tab ends a cell, and is no other blank.
-  const isBlank = (one = '', other = '') => /[^\S\t]/.test(one) && /[^\S\t]/.test(other)
+  // A tab ends a cell and "\v" a line in it: both are no other blanks.
+  const isBlank = (one = '', other = '') => /[^\S\t\v]/.test(one) && /[^\S\t\v]/.test(other)
   const isEqual = (one = '', other?: string) => /\s/.test(one) && one === other
   for (const isSame of [isEqual, isBlank]) {
     for (; from < to && isSame(now[0], old[from]); from++) now = now.slice(1)
