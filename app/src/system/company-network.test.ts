@@ -1,10 +1,10 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import { get } from 'node:https'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
+import { text } from 'node:stream/consumers'
 import { ProxyAgent } from 'undici'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { agentFor, proxyFor } from './company-network'
+import { proxyFor, requestTo } from './company-network'
 import { errorText } from './util'
 
 const THERE = 'http://proxy.corp.cn:8080'
@@ -43,7 +43,23 @@ test.each([
   const address = new URL('https://example.invalid')
   const failures = [
     fetch(address, { dispatcher: new ProxyAgent(uri) } as RequestInit),
-    once(get(address, { agent: agentFor(address) }), 'response'),
+    once(requestTo(address, {}).end(), 'response'),
   ]
   for (const failure of failures) expect(errorText(await failure.catch(error => error))).toMatch(words)
+})
+
+test('a service that takes no second request on a connection answers each', async () => {
+  const used = new Set<Socket>()
+  const service = createServer(({ socket }, response) => {
+    if (used.has(socket)) socket.destroy()
+    else response.end('OK')
+    used.add(socket)
+  })
+  await once(service.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void service.close())
+  const address = new URL(`http://127.0.0.1:${(service.address() as AddressInfo).port}`)
+  for (let round = 0; round < 3; round++) {
+    const [answer] = await once(requestTo(address, {}).end(), 'response')
+    expect(await text(answer)).toBe('OK')
+  }
 })

@@ -2,8 +2,8 @@
  * The way out of a company: through its proxy, and past a gateway that looks into encrypted connections with a
  * certificate of its own, which only the system knows.
  */
-import { Agent as PlainAgent } from 'node:http'
-import { Agent as SecureAgent } from 'node:https'
+import { type ClientRequest, Agent as PlainAgent, request as plainRequest, type RequestOptions } from 'node:http'
+import { Agent as SecureAgent, request as secureRequest } from 'node:https'
 import { BlockList, isIP } from 'node:net'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import type { Dispatcher } from 'undici'
@@ -34,7 +34,17 @@ async function wayThrough(proxy: string | undefined): Promise<Dispatcher> {
   return proxy ? new ProxyAgent({ uri: proxy, ...patient }) : new Agent(patient)
 }
 
-/** For requests beside `fetch`; nothing when there is no proxy on the way. */
+/**
+ * For requests that `fetch` won't do. Each has a connection of its own: a kept one may have been closed by the other side
+ * meanwhile, and what is sent then fails.
+ */
+export const requestTo = (address: URL, options: RequestOptions): ClientRequest =>
+  (address.protocol === 'https:' ? secureRequest : plainRequest)(address, {
+    ...options,
+    agent: agentFor(address) ?? false,
+  })
+
+/** Nothing when there is no proxy on the way. */
 export function agentFor(address: URL): PlainAgent | undefined {
   if (address.protocol !== 'http:') trustSystem(address.hostname)
   const proxy = proxyFor(address)

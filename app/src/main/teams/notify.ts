@@ -1,12 +1,12 @@
 /** Text for the group robots of WeCom and Feishu. A robot's address is its key: no failure repeats it. */
 
 import { once } from 'node:events'
-import { request as httpRequest, type IncomingMessage } from 'node:http'
+import type { IncomingMessage } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
 import { recordIn } from '../../shared/json'
 import type { NotifyInput, NotifySetting } from '../../shared/teams'
 import type { Log } from '../../system/common'
-import { agentFor } from '../../system/company-network'
+import { requestTo } from '../../system/company-network'
 import { bilingual } from '../../system/user-language'
 import { asText, errorText, trimmed, truncate, waitAtMost } from '../../system/util'
 import { FinalRefusal, type RobotLimits, RobotQueue } from './robot-queue'
@@ -85,14 +85,8 @@ export class NotifyService {
   }
 
   private async _post(address: URL, body: string): Promise<RobotAnswer> {
-    const request = address.protocol === 'https:' ? (await import('node:https')).request : httpRequest
     const headers = { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) }
-    const sent = request(address, {
-      method: 'POST',
-      headers,
-      timeout: this._silenceMs,
-      agent: agentFor(address) ?? false,
-    })
+    const sent = requestTo(address, { method: 'POST', headers, timeout: this._silenceMs })
     let isSilent = false
     sent.on('timeout', () => {
       isSilent = true

@@ -13,7 +13,6 @@ export interface InvokeContext {
   filesDir?: string
   /** Ends a running script or request. */
   signal?: AbortSignal
-  [member: string]: unknown
 }
 
 const SHOWN_CHARS = 8000

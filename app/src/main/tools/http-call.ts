@@ -2,11 +2,10 @@
  * An HTTP tool is one request. Where the service has taken it, no redirect is followed; where it wants the same at another
  * address of its own, it gets it there. So the tool's headers reach no other service.
  */
-import { type ClientRequest, type IncomingMessage, request as requestHttp } from 'node:http'
-import { request as requestHttps } from 'node:https'
+import type { ClientRequest, IncomingMessage } from 'node:http'
 import { isWebAddress } from '../../shared/addresses'
 import type { HttpBinding, ToolInvokeResult, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
-import { agentFor } from '../../system/company-network'
+import { requestTo } from '../../system/company-network'
 import { afterSending, changesSomething, neverSent } from '../../system/lost-answer'
 import { isSameService, wantsRepetition } from '../../system/redirects'
 import { asText, errorText } from '../../system/util'
@@ -19,8 +18,6 @@ import { placedRequest } from './placed-request'
 import { timeoutOf } from './validation'
 
 const MAX_MOVES = 5
-
-export const clientFor = ({ protocol }: URL) => (protocol === 'https:' ? requestHttps : requestHttp)
 
 export async function callHttp(
   tool: ToolRecord,
@@ -59,8 +56,7 @@ async function exchange(
   let silence: NodeJS.ErrnoException | undefined
   let request: ClientRequest | undefined
   const send = async (url: URL): Promise<IncomingMessage> => {
-    const options = { method, headers: { ...headers, ...length }, timeout, signal, agent: agentFor(url) }
-    const sent = clientFor(url)(url, options)
+    const sent = requestTo(url, { method, headers: { ...headers, ...length }, timeout, signal })
     request = sent
     return new Promise((resolve, reject) => {
       sent.on('response', resolve).on('error', reject)

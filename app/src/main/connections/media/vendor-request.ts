@@ -1,9 +1,8 @@
 /** Requests to a vendor. Their limits are on silence, not on length: an upload or a download may take as long as it moves. */
-import { type IncomingMessage, request as plainRequest } from 'node:http'
-import { request as secureRequest } from 'node:https'
+import type { IncomingMessage } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
-import { agentFor } from '../../../system/company-network'
+import { requestTo } from '../../../system/company-network'
 import { trimmed } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
 import { REQUEST_IDLE_MS, SUBMISSION_PATIENCE } from './limits'
@@ -27,12 +26,10 @@ export function send(address: string, { headers, body, idleMs, whenIdle }: Excha
     const url = URL.parse(address)
     if (!url || !/^https?:$/.test(url.protocol)) throw new Error(`接口地址格式不正确：${address}`)
     let response: IncomingMessage | undefined
-    const request = (url.protocol === 'https:' ? secureRequest : plainRequest)(url, {
+    const request = requestTo(url, {
       method: body ? 'POST' : 'GET',
       headers: body ? { ...headers, 'Content-Length': body.length } : withoutType(headers),
       timeout: idleMs,
-      // A kept connection that the vendor has closed between two polls would fail the run.
-      agent: agentFor(url) ?? false,
     })
     request.on('response', message => {
       response = message

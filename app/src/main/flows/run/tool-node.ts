@@ -34,8 +34,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
     return fail(run, node, errorText(error), { params })
   }
   const source = run.ctx.source || 'flow'
-  const context = { ...run.ctx, source, flowId: run.flow.id, nodeId: node.id, filesDir: run.folder }
-  const outcome = await run.tools.invoke(tool, params, context)
+  const outcome = await run.tools.invoke(tool, params, { ...run.ctx, source, filesDir: run.folder })
   const { success, result = null, note, refusal, error, body, path: received } = outcome
   // In a loop, one of many says enough.
   if (note && !run.notes.some(each => each.startsWith(`「${node.label}」`))) run.notes.push(`「${node.label}」${note}`)

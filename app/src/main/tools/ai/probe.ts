@@ -8,10 +8,9 @@ import {
   type ToolRecord,
   type UrlProbeResult,
 } from '../../../shared/tools'
-import { agentFor } from '../../../system/company-network'
+import { requestTo } from '../../../system/company-network'
 import { isSameService, redirectIn } from '../../../system/redirects'
 import { trimmed } from '../../../system/util'
-import { clientFor } from '../http-call'
 
 const PROBE_TIMEOUT = 9000
 const AT_ONCE = 6
@@ -60,9 +59,7 @@ async function headOf(address: string, signal: AbortSignal, tool: Parameters<typ
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const headers = { ...HEADERS, ...(own && isSameService(own, url) && tool?.headers) }
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
-      clientFor(url)(url, { headers, signal, agent: agentFor(url) }, resolve)
-        .on('error', reject)
-        .end()
+      requestTo(url, { headers, signal }).on('response', resolve).on('error', reject).end()
     })
     // The head says all that is asked, and the body may have no end.
     response.destroy()
