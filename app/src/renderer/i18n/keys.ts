@@ -101,8 +101,8 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'dialog.close': ['关闭', 'Close'],
   'menu.tavrin': ['三元组知识库', 'Triple KB'],
   'menu.sysmgmt': ['系统项管理', 'System Items'],
-  'skills.batch': ['成功 {installed} 个，失败 {failed} 个', '{installed} installed, {failed} failed'],
-  'skdev.tokens': ['输入 {input} / 输出 {output}（共 {total}）', 'in {input} / out {output} ({total} in all)'],
+  'skills.batch': ['成功 {n} 个，失败 {n} 个', '{n} installed, {n} failed'],
+  'skdev.tokens': ['输入 {n} / 输出 {n}（共 {n}）', 'in {n} / out {n} ({n} in all)'],
   'skdev.rounds.title': [
     '该技能开发共经历了 {n} 轮（第 1 轮为初始执行，之后为逐次继续完成）',
     'This development has had {n} rounds; each went on from the one before',

@@ -121,6 +121,23 @@ test('each scenario makes a team from the page, but not without its contract’s
   await page.waitForSelector('[name=pmName]')
 })
 
+test('what was removed from a team is given up only by who says so', async () => {
+  const { page, services } = await openPage({ prepare: staff })
+  const team = services.teams.save(staff(services).input)
+  services.teams.updatePm(team.id, { ...team.pm, memory: '第一条' })
+  await openTeams(page)
+  for (const [editor, removal] of [
+    ['edit', '.member-row .danger'],
+    ['edit', '.forget-rules'],
+    ['editPm', '.clear-memory'],
+  ]) {
+    await page.click(`[data-do=${editor}]`)
+    await page.locator(removal!).last().click()
+    await page.click('.dialog-foot [data-close]')
+    await page.click('.above .main')
+  }
+})
+
 test('the dialog opens although one of its lists can’t even be asked for', async () => {
   const { page, services } = await openPage()
   services.teams.save(staff(services).input)

@@ -180,6 +180,25 @@ test('what stands in the form is tried, without being saved, and is still there 
   expect(readdirSync(services.tools.toolDir(ids[0]!)).sort()).toEqual(['main.js', 'tool.json'])
 })
 
+test('a changed table of parameters is given up only by who says so', async () => {
+  const { page, press } = await withTools([{ params: [{ name: 'one' }, { name: 'two' }], code: scriptOf('') }])
+  const changes = [
+    async () => {
+      await page.locator('[data-member=name]').first().fill('eins')
+      await press('add')
+    },
+    () => page.locator('[data-do=drop]').last().click(),
+  ]
+  for (const change of changes) {
+    await press('edit')
+    await page.locator('[data-member=name]').nth(1).waitFor()
+    await change()
+    await page.mouse.click(5, 5)
+    await page.click('.mask.above .main')
+    await page.locator('.tool-params').waitFor({ state: 'detached' })
+  }
+})
+
 test('one press repairs twice at most, with the chosen model, and a long failure is no success', async () => {
   const failing = (round: number) => scriptOf(`return { ok: false, text: 'x'.repeat(5000), error: '坏${round}' }`)
   await using model = await startModelServer(({ index }) => [JSON.stringify({ code: failing(index + 1), why: '改' })])

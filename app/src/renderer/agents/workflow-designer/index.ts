@@ -7,6 +7,7 @@ import {
   apiPickFile,
   confirmBox,
   fileName,
+  fillIn,
   forgetEdits,
   html,
   mayDiscard,
@@ -108,13 +109,12 @@ export class WorkflowDesigner {
     if (!path) return
     const name = fileName(path)
     this._setMemoryFile({ name, path })
-    noteEdit(this._fields.memoryFile)
     toast(html`已选择记忆文件：${verbatim(shortened(name))}`)
   }
 
   private _setMemoryFile(file: { name: string; path?: string } | null): void {
-    this._memoryFile = file && { ...file }
-    this._fields.memoryFile.value = file?.name ?? ''
+    this._memoryFile = file
+    fillIn(this._fields.memoryFile, file?.name ?? '')
   }
 
   private _fill(workflow?: WorkflowSummary): void {

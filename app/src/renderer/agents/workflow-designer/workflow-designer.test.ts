@@ -125,6 +125,8 @@ test('a memory file stays through an edit, is replaced by a new one and goes whe
   expect(await saved()).toEqual({ name: '记忆.md', content: '新' })
   await editFirst(page)
   await press(page, '移除')
+  await press(page, '编辑')
+  await page.click('.above >> text=取消')
   expect(await saved()).toBeNull()
 })
 

@@ -2,6 +2,7 @@
 
 import { html, type Markup, verbatim } from '../../../drawing/html'
 import type { SkillDevResult, SkillDevTokens } from '../../../shared/skills/development'
+import { numbered } from '../../common/format'
 
 export interface LogLine {
   type: 'status' | 'delta' | 'tool' | 'err'
@@ -49,11 +50,7 @@ export function skdevTitle({ mode, baseName, result, name }: SkillDevState): Mar
 
 export function skdevTokenText({ tokens }: SkillDevState): string {
   const { input = 0, output = 0, total = 0 } = tokens ?? {}
-  return __i18n
-    .t('skdev.tokens')
-    .replace('{input}', String(input))
-    .replace('{output}', String(output))
-    .replace('{total}', String(total || input + output))
+  return numbered('skdev.tokens', input, output, total || input + output)
 }
 
 export function skdevBadge({ status, result }: SkillDevState): Markup {

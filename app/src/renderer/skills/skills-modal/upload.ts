@@ -9,6 +9,7 @@ import {
   fileName,
   html,
   modalShell,
+  numbered,
   openModal,
   toast,
   verbatim,
@@ -78,8 +79,7 @@ const confirmation = (files: string[]) => html`
   <label class="check"><input type="checkbox" name="overwrite">覆盖安装同名技能（旧版自动备份到 skills-backup）</label>
   <p class="hint">存在同名技能且未勾选覆盖时，该技能会跳过并计入「失败」。</p>`
 
-const counts = ({ installed, failed }: SkillBatchResult): string =>
-  __i18n.t('skills.batch').replace('{installed}', String(installed)).replace('{failed}', String(failed))
+const counts = ({ installed, failed }: SkillBatchResult): string => numbered('skills.batch', installed, failed)
 
 const outcome = (batch: SkillBatchResult) => html`
   <p>${counts(batch)}</p>

@@ -36,9 +36,7 @@ export function wireRules(
     read = { path, text: box.value }
     onRead?.(name.value)
   })
-  $('.forget-rules', mask).addEventListener('click', () => {
-    name.value = ''
-  })
+  $('.forget-rules', mask).addEventListener('click', () => fillIn(name, ''))
   return () => ({
     roleRules: box.value.trim(),
     roleRulesFile: name.value ? { name: name.value, path: box.value === read.text ? read.path : '' } : undefined,

@@ -3,7 +3,7 @@
 import type { FormOf } from '../../../shared/form'
 import type { MemberInput } from '../../../shared/teams'
 import { stepAgents } from '../../agents/step-agents'
-import { $, $$, elementOf, field, html, type Markup } from '../../common'
+import { $, $$, elementOf, field, html, type Markup, noteEdit } from '../../common'
 import { controlOf, select, textBox, textInput, typedIn } from './fields'
 
 export const memberRows = (): Markup => html`
@@ -32,6 +32,7 @@ export function wireMembers(mask: HTMLElement, members: MemberInput[]): () => Fo
     const element = list.appendChild(elementOf(row(member)))
     $('.danger', element).addEventListener('click', () => {
       element.remove()
+      noteEdit(list)
       renumber()
     })
     return element

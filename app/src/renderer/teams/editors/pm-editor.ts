@@ -3,7 +3,19 @@ import type { FormOf } from '../../../shared/form'
 import type { PmEditorInput, TeamDetail } from '../../../shared/teams'
 import type { BridgeChannel } from '../../../shared/teams/chat-bridge'
 import type { Choices } from '../../agents/agents-modal/choices'
-import { $, API, closeModal, field, html, type Markup, modalShell, openModal, toast, whileBusy } from '../../common'
+import {
+  $,
+  API,
+  closeModal,
+  field,
+  fillIn,
+  html,
+  type Markup,
+  modalShell,
+  openModal,
+  toast,
+  whileBusy,
+} from '../../common'
 import { clippedName } from '../clipped-name'
 import { bridgeSection, channelOf, wireBridgeSection } from './bridge-form'
 import { controlOf, modelSelect, resourceBoxes, skillBoxes, textBox, textInput, typedIn } from './fields'
@@ -53,9 +65,7 @@ export async function openPmEditorModal(teamId: string, choices: Choices): Promi
   const memoryText = wireMemory(mask, { tellsSuccess: true })
   const robot = wireRobot(mask)
   const saveChannel = wireBridgeSection(mask, channel)
-  $('.clear-memory', mask).addEventListener('click', () => {
-    controlOf(mask, 'memory').value = ''
-  })
+  $('.clear-memory', mask).addEventListener('click', () => fillIn(controlOf(mask, 'memory'), ''))
 
   const save = async () => {
     if (!(await saveChannel(target))) return

@@ -1,7 +1,7 @@
 /** The table of a tool's parameters. An entry keeps all that its row doesn't show, or that nobody has changed. */
 import { withoutLimits } from '../../../shared/service-descriptions'
 import { PARAM_TYPES, PARAMS_MAX, type ToolParam } from '../../../shared/tools'
-import { $, actsOn, html, limitsOf, pressed, say, setMarkup, toast, verbatim } from '../../common'
+import { $, actsOn, html, limitsOf, noteEdit, pressed, say, setMarkup, toast, verbatim } from '../../common'
 
 export const newParam = (name: string, desc = '', required = false): ToolParam => ({
   name,
@@ -54,8 +54,8 @@ export class ParamTable {
     })
     _rows.addEventListener('click', event => {
       const { action, id } = pressed(event)
-      if (action === 'drop') this.show(this.entries.toSpliced(Number(id), 1))
-      if (action === 'unlimit') this.show(this.entries.with(Number(id), withoutLimits(this.entries[Number(id)]!)))
+      if (action === 'drop') this._change(this.entries.toSpliced(Number(id), 1))
+      if (action === 'unlimit') this._change(this.entries.with(Number(id), withoutLimits(this.entries[Number(id)]!)))
     })
   }
 
@@ -68,11 +68,17 @@ export class ParamTable {
     )
   }
 
+  /** What was typed into a row isn't known of the row that takes its place. */
+  private _change(entries: ToolParam[]): void {
+    this.show(entries)
+    noteEdit(this._rows)
+  }
+
   add(): void {
     if (this.entries.length < PARAMS_MAX) {
       const added = newParam(`param${this.entries.length + 1}`)
       // Said to be empty, or it would count as the one whose place it may have taken.
-      this.show([...this.entries, this._isImported ? { ...added, orig: '' } : added])
+      this._change([...this.entries, this._isImported ? { ...added, orig: '' } : added])
       $<HTMLInputElement>('.tool-param:last-child input', this._rows).select()
     } else toast(`参数最多 ${PARAMS_MAX} 个`, 'warn')
   }
