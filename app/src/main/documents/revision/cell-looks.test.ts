@@ -7,9 +7,11 @@ import { withDocx, writeWordXml } from '../../../../test/support/word'
 import { changedWordFile } from './word-file'
 
 const GREY = '<w:shd w:val="clear" w:fill="CCCCCC"/>'
+/** Some programs say of a free line how it would look, but not how large. */
+const FREE = '<w:pPr><w:rPr><w:color w:val="333333"/></w:rPr></w:pPr>'
 /** "休" is on grey, and so is whatever stands in a row that begins with "#". The figures of that are bold. */
 const cell = (text: string, isGrey: boolean, look: string) =>
-  `<w:tc><w:tcPr>${isGrey || text === '休' ? GREY : ''}<w:vAlign w:val="center"/></w:tcPr><w:p>${text && `<w:r>${look}<w:t>${text}</w:t></w:r>`}</w:p></w:tc>`
+  `<w:tc><w:tcPr>${isGrey || text === '休' ? GREY : ''}<w:vAlign w:val="center"/></w:tcPr><w:p>${text ? `<w:r>${look}<w:t>${text}</w:t></w:r>` : FREE}</w:p></w:tc>`
 const table = (rows: readonly string[]) =>
   `<w:tbl><w:tblPr/><w:tblGrid>${'<w:gridCol w:w="900"/>'.repeat(4)}</w:tblGrid>${rows
     .map(row => {
@@ -34,7 +36,7 @@ test.each([
     file,
     `cells = d.tables[0].rows[0].cells
 show(['|'.join(c.text for c in cells), '|'.join('grey' if c._tc.xpath('.//w:shd') else '-' for c in cells),
-      sorted(set(c._tc.xpath('string(.//w:sz/@w:val)') for c in cells))])`,
+      sorted(set(c._tc.xpath('string(.//w:r[count(w:rPr)=1]/w:rPr/w:sz/@w:val)') for c in cells))])`,
   )
   expect([said, shades, sizes]).toEqual([now, looks.replace('王', '-'), ['18']])
 })

@@ -152,11 +152,17 @@ function withNewText(cell: Cell, text: string, row: string, beside: readonly Cel
   const written = texts
     .map((line, place) => paragraphFrom((like?.[place] ?? cell.lines[place] ?? free).source, line))
     .join('')
-  const said = size && others.length === 0 ? written.replaceAll('<w:r>', `<w:r><w:rPr>${size}</w:rPr>`) : written
+  const said = size && others.length === 0 ? written.replace(LOOK, (_run, own = '') => withSize(own, size)) : written
   const left = cell.lines.slice(texts.length).map(({ source }) => source)
   const start = cell.source.indexOf(free.source, cell.inner[0])
   return cell.source.slice(0, start) + said + left.join('') + cell.source.slice(cell.inner[1])
 }
+
+const LOOK = /<w:r>(?:<w:rPr>(.*?)<\/w:rPr>|<w:rPr\/>)?/g
+/** What Word wants behind the size. */
+const BEHIND_SIZE = /<w:(?:szCs|highlight|u|effect|bdr|shd|fitText|vertAlign|rtl|cs|em|lang|eastAsianLayout)\b|$/
+const withSize = (look: string, size: string): string =>
+  `<w:r><w:rPr>${look.replace(BEHIND_SIZE, next => size + next)}</w:rPr>`
 
 const linesLike = (paragraph: string, text: string): string =>
   text
