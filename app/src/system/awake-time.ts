@@ -26,7 +26,7 @@ export function awakeMs(begin: number, end: number = Date.now()): number {
 }
 
 /** For who counts from a beginning on by itself: when it would have been without the sleep since. */
-export const awakeBegin = (begin: number, now: number = Date.now()): number => now - awakeMs(begin, now)
+export const awakeBegin = (begin: number): number => Date.now() - awakeMs(begin)
 
 const LONGEST_STEP_MS = 10_000
 

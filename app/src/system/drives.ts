@@ -1,12 +1,12 @@
 /** Disks and shared folders that come and go. */
-import nodePath, { type PlatformPath } from 'node:path'
+import { parse, sep } from 'node:path'
 import { isFolder } from './lenient-files'
 
 /** Where other systems than Windows put them; a folder for each. */
 const MOUNTED = /^\/(?:media\/[^/]+|run\/media\/[^/]+|mnt|Volumes)\/[^/]+/
 
 /** Whether a path leads to a disk or a shared folder that isn't there now. */
-export function isDriveAway(path: string, rules: PlatformPath = nodePath): boolean {
-  const root = rules.sep === '\\' ? rules.parse(path).root : MOUNTED.exec(path)?.[0]
+export function isDriveAway(path: string): boolean {
+  const root = sep === '\\' ? parse(path).root : MOUNTED.exec(path)?.[0]
   return root !== undefined && root !== '' && !isFolder(root)
 }

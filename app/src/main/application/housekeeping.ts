@@ -78,12 +78,12 @@ async function cleanExpiredBackups(folder: string, { days, maxFiles }: CleanUpOp
   return { count: names.length, bytes, names }
 }
 
-async function reportUsage(folder: string, top = 6): Promise<Usage> {
+async function reportUsage(folder: string): Promise<Usage> {
   const files: FileSize[] = []
   await collectFiles(folder, 0, (path, size) => files.push({ name: relative(folder, path), size }))
   return {
     total: files.reduce((total, { size }) => total + size, 0),
-    largest: files.sort((a, b) => b.size - a.size).slice(0, top),
+    largest: files.sort((a, b) => b.size - a.size).slice(0, 6),
   }
 }
 

@@ -16,9 +16,9 @@ export const newestFirst = (tasks: LiveTask[]): LiveTask[] =>
   tasks.toSorted((a, b) => (b.endedAt ?? 0) - (a.endedAt ?? 0))
 
 /** The finished tasks whose steps need no longer be kept. */
-export function outsideRetention(finished: LiveTask[], settings: Partial<Settings>, now = Date.now()): LiveTask[] {
+export function outsideRetention(finished: LiveTask[], settings: Partial<Settings>): LiveTask[] {
   const keepCount = countFrom(settings.taskDetailKeepCount, TASK_DETAIL_KEEP_COUNT)
-  const keepSince = now - countFrom(settings.taskDetailKeepDays, TASK_DETAIL_KEEP_DAYS) * DAY_MS
+  const keepSince = Date.now() - countFrom(settings.taskDetailKeepDays, TASK_DETAIL_KEEP_DAYS) * DAY_MS
   return newestFirst(finished)
     .slice(keepCount)
     .filter(task => !task.endedAt || task.endedAt < keepSince)
