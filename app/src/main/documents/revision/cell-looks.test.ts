@@ -41,17 +41,19 @@ show(['|'.join(c.text for c in cells), '|'.join('grey' if c._tc.xpath('.//w:shd'
   expect([said, shades, sizes]).toEqual([now, looks.replace('王', '-'), ['18']])
 })
 
-test('shifts in a new row have the colours of theirs', async () => {
+test('shifts in a new row have the colours of theirs, and the size of their row', async () => {
   const file = writeWordXml(
     join(scratchDir(), 'a.docx'),
-    table(['名|一|二|三', '王|早|休|早', '李|休|早|早', '张|早|休|休']),
+    table(['名|一|二|三', '王|早||早', '李|休|早|早', '张|早|休|休']),
   )
-  const text = '【原文】王\t早\t休\t早【此后新增】赵\t休\t早\t休【完】'
+  const text = '【原文】王\t早\t\t早【此后新增】赵\t休\t早\t休【完】'
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version: { text }, wish: '加一个赵' })) pieces.push(piece)
   writeFileSync(file, Buffer.concat(pieces))
   const shades = "show(['grey' if c._tc.xpath('.//w:shd') else c.text for c in d.tables[0].rows[2].cells])"
   expect(withDocx(file, shades)).toEqual(['赵', 'grey', '早', 'grey'])
+  const sizes = 'show([int(c.paragraphs[0].runs[0].font.size.pt) for c in d.tables[0].rows[2].cells])'
+  expect(withDocx(file, sizes)).toEqual([9, 9, 9, 9])
 })
 
 test('what is written in a free label has the lines of the one beside it', async () => {

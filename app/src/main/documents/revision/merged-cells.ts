@@ -8,13 +8,14 @@ import { childIn, elementsIn } from './word-elements'
 
 /**
  * In a column whose cells go over the rows of a group, that of a group with one row goes over a new one, too. `source` is
- * the row that it comes behind.
+ * the row that it comes behind, and `above` what that says.
  */
 export function withGroupOpen(
   source: string,
   behind: Piece,
   pieces: readonly Piece[],
   texts: readonly string[],
+  above: readonly string[] = behind.lines[0]!.cells!,
 ): string {
   const rows = pieces.filter(({ block, lines: [line] }) => block === behind.block && line?.cells)
   const isIn = (row: Piece, column: number, merge: RegExp) =>
@@ -23,11 +24,11 @@ export function withGroupOpen(
     rows.some(row => isIn(row, column, MERGED)) &&
     rows.every(row => row.lines[0]!.cells![column]!.trim() || isIn(row, column, MERGED))
   const own = lastRowIn(source)
-  if (!own || texts.length !== behind.lines[0]!.cells!.length) return source
+  if (!own || texts.length !== above.length) return source
   const cells = cellsWithWidths(own)
   const row = startsOf(cells).reduce((changed, column, at) => {
     const cell = cells[at]!.source
-    const isFree = !texts[column]?.trim() && behind.lines[0]!.cells![column]?.trim() && !MERGED.test(cell)
+    const isFree = !texts[column]?.trim() && above[column]?.trim() && !MERGED.test(cell)
     if (!isFree || !isGrouped(column)) return changed
     return changed.replace(cell, () => cell.replace(BEFORE_MERGE, `$&${BEGINNING}`))
   }, own)

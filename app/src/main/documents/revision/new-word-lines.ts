@@ -8,6 +8,7 @@ import type { NewLine, Piece } from './body'
 import { captionLike } from './captions'
 import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from './lines'
 import { isTitle, kindOf, ListPlaces, type NewList } from './list-places'
+import { withGroupOpen } from './merged-cells'
 import { nameBefore, paragraphFrom } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
 import { isNext } from './sections'
@@ -37,13 +38,15 @@ export function composedLines(
       const rows = [line.source]
       while (said[index + 1]?.table === line.table) rows.push(said[++index]!.source)
       parts.push(line.table.opening + rows.join('') + line.table.closing)
-    } else if (line.cells && isInTable)
+    } else if (line.cells && isInTable) {
+      const above = said[index - 1]?.cells
+      if (above) parts.push(withGroupOpen(parts.pop()!, behind, pieces, line.cells, above))
       parts.push(
         line.source && HOLDS_MORE.test(line.source)
           ? line.source
           : newRow(source + parts.join(''), behind, pieces, line.cells),
       )
-    else if (line.cells) {
+    } else if (line.cells) {
       const rows = [line.cells]
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
       parts.push(newTable(rows))

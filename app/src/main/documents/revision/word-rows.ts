@@ -146,16 +146,22 @@ function withNewText(cell: Cell, text: string, row: string, beside: readonly Cel
   const [free] = cell.lines
   if (!free) return undefined
   const texts = text.split('\v')
-  const isBare = cell.lines.every(({ source }) => !/<w:sz\b|<w:pStyle w:val="(?!Normal")/.test(source))
-  const like = isBare && texts.length > 1 ? beside.map(saying).find(lines => lines.length === texts.length) : undefined
-  const [size, ...others] = isBare && !like ? new Set(row.match(/<w:sz w:val="\d+"\/>/g)) : []
+  const isFree = isBare(cell.source)
+  const like = isFree && texts.length > 1 ? beside.map(saying).find(lines => lines.length === texts.length) : undefined
   const written = texts
     .map((line, place) => paragraphFrom((like?.[place] ?? cell.lines[place] ?? free).source, line))
     .join('')
-  const said = size && others.length === 0 ? written.replace(LOOK, (_run, own = '') => withSize(own, size)) : written
+  const said = isFree && !like ? inSizeOf(row, written) : written
   const left = cell.lines.slice(texts.length).map(({ source }) => source)
   const start = cell.source.indexOf(free.source, cell.inner[0])
   return cell.source.slice(0, start) + said + left.join('') + cell.source.slice(cell.inner[1])
+}
+
+const isBare = (cell: string): boolean => !/<w:sz\b|<w:pStyle w:val="(?!Normal")/.test(cell)
+
+function inSizeOf(row: string, written: string): string {
+  const [size, ...others] = new Set(row.match(/<w:sz w:val="\d+"\/>/g))
+  return size && others.length === 0 ? written.replace(LOOK, (_run, own = '') => withSize(own, size)) : written
 }
 
 const LOOK = /<w:r>(?:<w:rPr>(.*?)<\/w:rPr>|<w:rPr\/>)?/g
@@ -294,8 +300,12 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
     if (MERGED.test(merged) && (!text.trim() || (!isAnew && text.trim() === said[place]?.trim())))
       return `<w:tc>${merged.replace(MERGED, '<w:vMerge/>')}<w:p/></w:tc>`
     isAnew ||= MERGED.test(merged)
-    if (!MERGED.test(childIn(own, 'w:tcPr')))
-      return withWidth(withLookOfWord(asCell(own), text.trim(), known) ?? newCell(own, text).source, width)
+    if (!MERGED.test(childIn(own, 'w:tcPr'))) {
+      const cell = asCell(own)
+      const { source } = newCell(own, text)
+      const sized = !cell.text && isBare(own) ? inSizeOf(like, source) : source
+      return withWidth(withLookOfWord(cell, text.trim(), known) ?? sized, width)
+    }
     // Another one begins, which looks like the one that says something there.
     const first = rows
       .slice(0, rows.indexOf(behind) + 1)
