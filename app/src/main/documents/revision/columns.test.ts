@@ -171,6 +171,13 @@ test.each([
   expect(withDocx(file, "show(len(d.element.xpath('//w:vMerge')))")).toBe(merged)
 })
 
+test('a free row that is filled in loses a column with the others', async () => {
+  const now = ['品名\t数量\t\t单价', '\t应收\t实收\t', '轴承\t120\t118\t23.50', '油封\t90\t88\t']
+  const text = [...HEAD_ROWS, '油封\t\t\t\t'].map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')
+  const free = ['油封', '', '', '', ''].map(text => cell(text)).join('')
+  expect(rowsIn(await readWordText(await changedTable([...HEAD, free], text)))).toEqual(now)
+})
+
 test('a wide cell is parted where each of its columns says something else', async () => {
   const now = '品名\t应收数量\t实收数量\t拒收数量\t单价'
   const text = `【原文】${HEAD_ROWS[0]}【改为】${now.replaceAll('数量', '<br>数量')}\n【原文】${HEAD_ROWS[1]}【改为】（删除）`

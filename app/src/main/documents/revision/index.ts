@@ -13,7 +13,7 @@
  */
 import { documentIn } from '../answered-text'
 import { type Body, type Changed, type NewLine, type Plan, placesIn, withChanges } from './body'
-import { inColumns } from './columns'
+import { inColumns, withoutColumn } from './columns'
 import { csvBody, csvLines } from './csv-body'
 import { entryAnswered, withWholeEntry } from './entries'
 import { Form, fillFreeRows, withRowsFilled } from './forms'
@@ -104,9 +104,11 @@ function bodyWithPassages(body: Body, passages: readonly Passage[], wish: Wanted
   const old = linesOf(body)
   const linesIn = (text: string) => asInText(read(text), old)
   const form = new Form(old)
-  const others = passages
-    .filter(passage => !form.fillQuoted(linesIn(passage.old), linesIn(passage.now), passage.isMore))
-    .map(passage => withWholeEntry(old, passage))
+  const pairs = passages.map(passage => ({ passage, quoted: linesIn(passage.old), now: linesIn(passage.now) }))
+  const isNarrower = withoutColumn(pairs)
+  const others = pairs
+    .filter(({ passage, quoted, now }) => isNarrower(quoted, now) || !form.fillQuoted(quoted, now, passage.isMore))
+    .map(({ passage }) => withWholeEntry(old, passage))
   const { plan, version } = planOfPassages(old, others, linesIn, wish)
   const written = [...version, ...form.rows()]
   for (const [at, { own }] of written.entries()) if (own !== undefined) plan.reworded.set(own, at)

@@ -79,6 +79,23 @@ test.each([
   expect(await changed([written(label, said)], text)).toContain(written(...added))
 })
 
+/** One that Word lets people tick. */
+const box = (isTicked: boolean) =>
+  `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${Number(isTicked)}"/></w14:checkbox></w:sdtPr><w:sdtContent>${look(isTicked ? '☑' : '☐')}</w:sdtContent></w:sdt>`
+
+test.each([
+  [
+    'has boxes like those beside it',
+    '【此后新增】压疮：☐低 ☑高',
+    [look('压疮：'), box(false), look('低 '), box(true), look('高')],
+  ],
+  ['keeps none in which words stand now', '【改为】跌倒：12分', [look('跌倒：'), look('12分')]],
+])('a line that can be ticked %s', async (_what, now, runs) => {
+  const line = paragraph('', look('跌倒：'), box(false), look('低 '), box(false), look('高'))
+  const written = await changed([line], `【原文】跌倒：☐低 ☐高${now}`)
+  expect(written.replaceAll(look(''), '')).toContain(paragraph('', ...runs))
+})
+
 const CAPTION = '<w:pStyle w:val="a5"/>'
 const drawn = '<w:r><w:drawing><wp:inline><wp:extent cx="100" cy="200"/></wp:inline></w:drawing></w:r>'.replace(
   'inline>',

@@ -2,12 +2,18 @@
 import { emphasisRuns } from '../emphasis'
 import { textXml } from '../word-writer'
 import { numberAt } from './lines'
-import { type Segment, segmentsOf, wordsIn } from './paragraph-words'
+import { CONTROL, type Segment, segmentsOf, withBoxesAsShown, wordsIn } from './paragraph-words'
 import { childIn, elementsIn } from './word-elements'
 
 /** How pages end there, who has changed the paragraph, and whether it is hidden. */
 const OF_ITS_PARAGRAPH =
   /<w:(?:sectPr|ins|del|moveFrom|moveTo|pPrChange|rPrChange|vanish|specVanish)\b[^<>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?(?:<\/w:\1>|$)/gs
+
+/** What names one alone. */
+const OF_ITS_BOX = /<w:(?:id|alias|tag|dataBinding)\b[^<>]*\/>/g
+const isBox = (control: string): boolean => /<w14:checkbox\b/.test(control) && />[☐☑☒]</.test(control)
+const boxLike = (box: string, sign: string): string =>
+  withBoxesAsShown(box.replace(OF_ITS_BOX, '').replace(/>[☐☑☒]</, `>${sign}<`))
 
 /** The paragraph's look, and that of most of its text. */
 export function paragraphFrom(source: string, text: string): string {
@@ -32,15 +38,19 @@ export function paragraphFrom(source: string, text: string): string {
       : undefined
   const [from, to] = (label && labelled(text, label)) ?? [0, 0]
   const line = segments.find(({ isLine }) => isLine)
+  const box = source.match(CONTROL)?.find(isBox)
   const runs = (said: string, own = look) =>
     emphasisRuns(said).map(({ text: words, bold }) => {
       const isMore = bold && !isBold(own)
       const run = (own: string, words: string) => `<w:r>${own}${textXml(words)}</w:r>`
       const usual = isMore ? `<w:rPr>${withBold(own.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : own
-      // To write on, there are lines like those beside it.
-      const parts = line ? words.split(/(_{2,})/).filter(Boolean) : [words]
+      // To write on and to tick, there are lines and boxes like those beside it.
+      const parts = line || box ? words.split(/(_{2,}|[☐☑☒])/).filter(Boolean) : [words]
       return parts
-        .map(part => (line && /^__/.test(part) ? run(lookAt(line.start), ' '.repeat(part.length)) : run(usual, part)))
+        .map(part => {
+          if (line && /^__/.test(part)) return run(lookAt(line.start), ' '.repeat(part.length))
+          return box && /^[☐☑☒]/.test(part) ? boxLike(box, part) : run(usual, part)
+        })
         .join('')
     })
   const before = (/^\s/.test(text) ? '' : indent) + text.slice(0, from)

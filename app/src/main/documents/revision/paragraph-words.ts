@@ -192,7 +192,7 @@ function withOtherWords(source: string, read: string, now: string, isQuoted: boo
   return withOwnAuthor(source, withControlsFilled(source, withBoxesAsShown(written)))
 }
 
-const CONTROL = /<w:sdt>(?:(?!<\/?w:sdt>).)*<\/w:sdt>/gs
+export const CONTROL = /<w:sdt>(?:(?!<\/?w:sdt>).)*<\/w:sdt>/gs
 
 /** Word takes what stands in a control for its grey placeholder until that is said to be gone. */
 export function withControlsFilled(old: string, now: string): string {
@@ -263,10 +263,13 @@ const OF_FIELD =
   /<w:(?:fldChar|instrText|t)\b[^<>]*\/>|<w:(fldChar|instrText|t)\b.*?<\/w:\1>|<\/?w:fldSimple\b[^<>]*>/gs
 
 /** A box that Word lets people tick knows by itself whether it is, and with which sign. */
-const withBoxesAsShown = (source: string): string =>
-  source.replace(/<w:sdt>(?:(?!<\/?w:sdt>).)*?<\/w:sdt>/gs, box => {
-    const [, shown = ''] = /<w:sdtContent>.*?>([☐☑☒])</s.exec(box) ?? []
-    if (!shown || !/<w14:checkbox\b/.test(box)) return box
+export const withBoxesAsShown = (source: string): string =>
+  source.replace(CONTROL, box => {
+    const [, content = ''] = /<w:sdtContent>(.*)<\/w:sdtContent>/s.exec(box) ?? []
+    const [, shown = ''] = />([☐☑☒])</.exec(content) ?? []
+    if (!/<w14:checkbox\b/.test(box)) return box
+    // Whoever clicks on words that stand there now would tick them.
+    if (!shown) return /^$|[\p{L}\p{N}]/u.test(content.replace(/<[^<>]*>/g, '').trim()) ? content : box
     const state = shown === '☐' ? 'unchecked' : 'checked'
     const [, code = ''] = new RegExp(`<w14:${state}State\\b[^<>]*\\bw14:val="([0-9A-Fa-f]{4})"`).exec(box) ?? []
     return box
