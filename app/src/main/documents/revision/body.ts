@@ -36,6 +36,8 @@ export interface NewLine extends Line {
   table?: Table
   /** Of a row whose table has other columns now: which ones of the old they are. */
   columns?: Columns
+  /** The columns in which it names its own group now, and no longer belongs to the one above. */
+  titles?: ReadonlySet<number>
   /** As it is written, where it comes from a text. */
   written?: string
   /** Somebody has quoted what it was, also what no text can hold. */

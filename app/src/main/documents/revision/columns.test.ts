@@ -219,6 +219,13 @@ test.each([
     '类别|整理|整理|清扫|清扫|清洁|停用|停用',
   ],
   [
+    'is written into each row where these come into another order',
+    ['整理\t通道|清扫\t货架', '\t物料|整理\t物料', '清扫\t地面|整理\t通道', '\t货架|清扫\t地面']
+      .map(pair => `【原文】${pair.replace('|', '\t√\t\t0【改为】')}\t√\t\t0`)
+      .join('\n'),
+    '类别|清扫|整理|整理|清扫|清洁',
+  ],
+  [
     'of two groups goes over both',
     '【原文】整理\t通道【改为】整理清扫\t通道\n【原文】清扫\t地面\t√\t\t0【改为】\t地面\t√\t\t0',
     '类别|整理清扫|整理清扫|整理清扫|整理清扫|清洁',
@@ -226,6 +233,20 @@ test.each([
 ])('the title %s', async (_what, text, titles) => {
   const file = await changedTable(CHECKS, text)
   expect(withDocx(file, "show('|'.join(c.text for c in d.tables[0].columns[0].cells))")).toBe(titles)
+})
+
+test('a row that goes into another group leaves the next one in its own', async () => {
+  const below = ['物料', '工具'].map(name => item('', BELOW, name))
+  const file = await changedTable(
+    [item('类别', '', '内容'), item('整理', BEGIN, '通道'), ...below],
+    '【原文】\t物料\t√\t\t0【改为】清扫\t物料\t√\t\t0',
+  )
+  expect(withDocx(file, 'show([c.text for c in d.tables[0].columns[0].cells])')).toEqual([
+    '类别',
+    '整理',
+    '清扫',
+    '整理',
+  ])
 })
 
 test('a sum goes over a new first column, too', async () => {

@@ -102,6 +102,13 @@ export function withCells(
     const start = source.indexOf(cell.source, at)
     const end = start + cell.source.length
     const words = withoutEmphasis(wanted[index]!).trim()
+    const column = startsOf(cells)[index]!
+    if (now.titles?.has(column)) {
+      const title = rows.slice(0, rows.indexOf(own)).findLast(row => row[index]?.isMerged === false)?.[index] ?? cell
+      changed += source.slice(at, start) + withWidth(newCell(title.source, words, BEGINNING).source, cell.width)
+      at = end
+      continue
+    }
     const isSame =
       [cell.text, cell.above].some(text => words.replace(/\s/g, '') === text?.replace(/\s/g, '')) &&
       !isPartedAnew(cell, words)
