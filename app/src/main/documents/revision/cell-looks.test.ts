@@ -56,6 +56,16 @@ test('shifts in a new row have the colours of theirs, and the size of their row'
   expect(withDocx(file, sizes)).toEqual([9, 9, 9, 9])
 })
 
+test('what is written in a free row is as large as the rows above it', async () => {
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), table(['名|一|二|三', '王|早|休|早', '|||']))
+  const text = '【原文】王\t早\t休\t早【此后新增】赵\t中\t中\t中【完】'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '加一个赵' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const sizes = 'show([int(c.paragraphs[0].runs[0].font.size.pt) for r in d.tables[0].rows[2:] for c in r.cells])'
+  expect(withDocx(file, sizes)).toEqual([9, 9, 9, 9])
+})
+
 test('what is written in a free label has the lines of the one beside it', async () => {
   const line = (text: string, size: number) =>
     `<w:p><w:r><w:rPr><w:sz w:val="${size}"/></w:rPr><w:t>${text}</w:t></w:r></w:p>`

@@ -13,6 +13,7 @@
  */
 import { documentIn } from '../answered-text'
 import { type Body, type Changed, type NewLine, type Plan, placesIn, withChanges } from './body'
+import { withLinesWithin } from './broken-paragraphs'
 import { inColumns, withoutColumn } from './columns'
 import { csvBody, csvLines } from './csv-body'
 import { entryAnswered, withWholeEntry } from './entries'
@@ -55,7 +56,7 @@ function changed(body: Body, version: readonly NewLine[], plan: Plan, wish?: Wan
   const tables = placesIn(body).map(({ piece }) => body.pieces[piece]!.table ?? body.pieces[piece]!.block)
   const written = inColumns(lines, tables, version, plan, wish && wordsOf(wish))
   fillFreeRows(lines, written, plan)
-  return withChanges(body, withOwnTitles(lines, written, plan), plan)
+  return withChanges(body, withLinesWithin(body, withOwnTitles(lines, written, plan), plan), plan)
 }
 
 /** Whoever answers one clause alone often leaves out its number, which stays. */

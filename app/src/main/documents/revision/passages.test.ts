@@ -206,6 +206,18 @@ test('of equal lines below each other each pair means the next one', async () =>
   expect(await paragraphsWith([card, card, card], answer, '填两张')).toEqual(wanted)
 })
 
+test.each([
+  ['between two', '1.查指甲。', '2.查腕带。', ['1.查指甲。\n2.查腕带。\n2.查床栏。', '责任人：王芳']],
+  ['at their end', '2.查床栏。', '3.查腕带。', ['1.查指甲。\n2.查床栏。\n3.查腕带。', '责任人：王芳']],
+  ['unless it is no item', '2.查床栏。', '每周抽查。', ['1.查指甲。\n2.查床栏。', '每周抽查。', '责任人：王芳']],
+])(
+  'a new item stands in the paragraph that holds the others in lines of its own, %s',
+  async (_where, old, now, wanted) => {
+    const lines = ['1.查指甲。</w:t><w:br/><w:t>2.查床栏。', '责任人：王芳']
+    expect(await paragraphsWith(lines, `【原文】${old}【此后新增】\n${now}\n【完】`, '加一条')).toEqual(wanted)
+  },
+)
+
 test('a step more in a flow comes with its arrow', async () => {
   const answer = '【原文】核对腕带【此后新增】\n↓\n\n询问是否空腹\n【完】'
   expect(await paragraphsWith(['核对腕带', '↓', '采血'], answer, '加一步')).toEqual([

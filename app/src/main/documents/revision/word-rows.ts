@@ -119,13 +119,21 @@ export function withCells(
         ? (withLookOfWord(cell, words, rows) ??
           withLines(cell, wanted[index]!, now.isQuoted) ??
           withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted))
-        : withNewText(cell, words, row, cells)
+        : withNewText(cell, words, sizedRow(row, own, rows), cells)
     if (said === undefined) return undefined
     const isJoined = !isSame && !words && joinsAbove(cell, own, rows)
     changed += source.slice(at, start) + (isJoined ? said.replace(MERGED, '<w:vMerge/>') : said)
     at = end
   }
   return withControlsFilled(source, changed + source.slice(at))
+}
+
+/** It, or the nearest row that says how large its text is: a free one doesn't. */
+function sizedRow(row: string, own: readonly Cell[], rows: readonly (readonly Cell[])[]): string {
+  const at = rows.indexOf(own)
+  const near = [...rows.slice(0, Math.max(0, at)).reverse(), ...rows.slice(at + 1)]
+  const sources = [row, ...near.map(cells => cells.map(({ source }) => source).join(''))]
+  return sources.find(source => /<w:sz\b/.test(source)) ?? row
 }
 
 /** Whether it says the same in more lines. Who writes it in one may have left out where they end. */
