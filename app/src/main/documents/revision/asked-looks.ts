@@ -40,7 +40,7 @@ export function withAskedLooks(content: string, answer: string, bodyOf: (content
     // Two may say the same.
     const [{ source }] = pieces.splice(at, 1) as [Piece]
     const bold = withBoldWords(source, asked.runs)
-    const placed = asked.alignment ? withPlace(bold, asked.alignment) : bold
+    const placed = asked.alignment ? atPlace(bold, asked.alignment) : bold
     const now = asked.isOnNewPage ? onNewPage(placed) : placed
     if (now === source) continue
     changed.content = changed.content.replace(source, () => now)
@@ -110,7 +110,7 @@ const BEHIND_PLACE =
 const BEHIND_INDENT = /<w:(?:contextualSpacing|mirrorIndents|suppressOverlap)\b/
 
 /** The first line of such a paragraph has no room before it. */
-function withPlace(source: string, alignment: Alignment): string {
+export function atPlace(source: string, alignment: Alignment): string {
   const own = childIn(source, 'w:pPr')
   const free = (own.endsWith('</w:pPr>') ? own : '<w:pPr></w:pPr>').replace(/<w:jc\b[^<>]*\/>/, '')
   const sides = /<w:ind\b[^<>]*\/>/.exec(free)?.[0].match(/ w:(?:left|right|start|end)(?:Chars)?="[^"]*"/g) ?? []

@@ -3,8 +3,10 @@ import { fencesIn } from '../fences'
 import { markedLines } from '../markup'
 import type { NewLine, Piece } from './body'
 import { paragraphFrom } from './new-paragraph'
+import { wordsIn } from './paragraph-words'
 import { linesIn } from './text-body'
-import { childIn } from './word-elements'
+import { cellsIn } from './word-cells'
+import { childIn, elementsIn } from './word-elements'
 
 /** Reads the lines of an answer once its tags are gone, and still knows which ones stood in the middle. */
 export function linesOfAnswer(answer: string): (text: string) => NewLine[] {
@@ -29,9 +31,19 @@ export function captionLike(
     const isText = line?.level === 0 && !line.cells && !line.isFixed
     return isText && isBelowPicture(piece) && paragraphFrom(piece.source, text) !== written
   })
-  if (own) return paragraphFrom(own.source, text)
+  const like = own?.source ?? near.flatMap(captionInRow)[0]
+  if (like) return paragraphFrom(like, text)
   const properties = childIn(written, 'w:pPr')
   const kept = childIn(properties, 'w:pStyle') + childIn(properties, 'w:spacing')
   const centred = `<w:pPr>${kept}<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="center"/></w:pPr>`
   return `<w:p>${centred}${written.slice('<w:p>'.length + properties.length)}`
 }
+
+/** Many place a picture and its caption in a cell of a table. */
+const captionInRow = ({ source, lines: [line] }: Piece): string[] =>
+  (line?.cells ? elementsIn(source) : []).flatMap(cellsIn).flatMap(cell => {
+    const paragraphs = elementsIn(cell.source.slice(...cell.inner)).map(each => each.source)
+    const picture = paragraphs.findIndex(each => /<w:(?:drawing|pict)\b/.test(each) && !wordsIn(each).trim())
+    const below = picture < 0 ? undefined : paragraphs[picture + 1]
+    return below?.startsWith('<w:p') && wordsIn(below).trim() ? below : []
+  })

@@ -128,7 +128,10 @@ export class ChangedLines {
       this._note(own, changes ?? [])
       return this._own[own]!
     }
-    const result = wanted.map((line, at) => (quotedBy.has(at) ? say(quotedBy.get(at)!, line) : line))
+    const last = this._lines[place.lines.at(-1)!]!
+    const result = wanted.map((line, at) =>
+      quotedBy.has(at) ? say(quotedBy.get(at)!, line) : besideTabs(line, last),
+    )
     const left = quoted.flatMap((_, index) => ([...quotedBy.values()].includes(index) ? [] : say(index, undefined)))
     const lines = new Set(place.lines.map(own => this._own[own]!))
     if (left.length + result.length === 1 && lines.size === 1 && result[0] === this._own[place.lines[0]!])
@@ -203,12 +206,10 @@ export class ChangedLines {
       this._note(own, [{ start: end, end, text: isLine ? `\n${added.text}` : continued(said, added.text) }])
     } else {
       const before = lineBefore(this._lines, own, added)
-      // Behind a line to sign on, with tabs in it, another one is no row.
-      const isRow = (line: NewLine) => line.cells && (cells || !text.includes('\t') || line.written?.includes('|'))
       // Behind a row, tabs before a text are its empty cells.
       const asRow = (line: NewLine) =>
         cells && !line.cells && line.written?.startsWith('\t') ? { ...line, cells: line.written.split('\t') } : line
-      const lines = wanted.map(asRow).map(line => (isRow(line) ? line : { ...line, cells: undefined }))
+      const lines = wanted.map(asRow).map(line => besideTabs(line, this._lines[own]!))
       this._behind.set(before, [...(this._behind.get(before) ?? []), ...lines])
     }
     return []
@@ -307,6 +308,10 @@ export class ChangedLines {
     return { plan, version }
   }
 }
+
+/** Beside a line that is set with tabs, such as one to sign on, another one is no row. */
+const besideTabs = (line: NewLine, { text, cells }: Line): NewLine =>
+  line.cells && !cells && text.includes('\t') && !line.written?.includes('|') ? { ...line, cells: undefined } : line
 
 /** What each cell of a row says now; nothing where the new row has more or fewer of them. */
 function cellsNow(own: readonly string[], old: string, now: string): readonly string[] | undefined {

@@ -27,7 +27,7 @@ export function inColumns(
     const rowsNow = rowsSaid(lines, rows, version, plan, wish === undefined)
     const said = Array.from(rowsNow, ([own, now]) => ({ own: lines[own]!.cells!, now }))
     const added = rows.flatMap(own => plan.added.get(own) ?? []).filter(at => version[at]!.cells)
-    const columns = columnsFor(lines, rows, said, wish)
+    const columns = columnsFor(lines, rows, said, wish, typeof tables[rows[0]!] === 'object')
     if (!columns) {
       // Cells at the end may be missing, but nobody knows which ones of merged rows are.
       const countOf = (own: number) => (lines[own]!.starts ? 0 : lines[own]!.cells!.length)
@@ -148,12 +148,14 @@ function columnsFor(
   rows: readonly number[],
   said: readonly Row[],
   wish: string | undefined,
+  isTable: boolean,
 ): { old?: number; at?: number }[] | undefined {
   const [first] = said
   const head = lines[rows[0]!]!
   const [count, width] = [head.cells!.length, first?.now.length ?? 0]
-  // A row alone, as in plain texts, shows no columns.
-  const isMeant = rows.length > 1 && (first?.own === head.cells || said.length > 1)
+  // A row alone, as in plain texts, shows no columns, but in a table of one row the parties to a contract sign.
+  const isOnly = rows.length === 1 && isTable && wish === undefined && width > count
+  const isMeant = isOnly || (rows.length > 1 && (first?.own === head.cells || said.length > 1))
   const isEven =
     rows.every(own => lines[own]!.cells!.length === count) &&
     said.every(({ now }) => now.length === width || now.length === count)

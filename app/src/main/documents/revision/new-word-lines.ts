@@ -4,6 +4,7 @@ import { pictureIn } from '../markdown-blocks'
 import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table, textXml } from '../word-writer'
+import { atPlace } from './asked-looks'
 import type { NewLine, Piece } from './body'
 import { captionLike } from './captions'
 import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from './lines'
@@ -58,7 +59,11 @@ export function composedLines(
       const place = list && places.placeOf(line, list)
       const own = line.source?.replace(SECTION, '')
       if (own && HOLDS_MORE.test(own)) parts.push(withNumber(own, labelOf(line), place))
-      else parts.push(like ? paragraphLike(like, line, place) : (own ?? plainParagraph(line)))
+      else {
+        const written = like ? paragraphLike(like, line, place) : (own ?? plainParagraph(line))
+        // Headings look like others of the document.
+        parts.push(line.isCentred && !isCounted(line) ? atPlace(written, 'center') : written)
+      }
     }
   }
   return parts.join('')

@@ -2,16 +2,19 @@
  * Headers and footers. Models read them behind the text, each in a line that says what it is. A new version may have these
  * lines too, and pairs of passages may quote them like anything else.
  */
+import { TABS } from '../word-file/text'
 import type { NewPackage } from '../word-joining/new-package'
 import type { PartText } from '../word-joining/part-text'
 import type { Changed } from './body'
-import { withWords, wordsIn } from './paragraph-words'
+import { withWords, wordsIn as wordsWithTabs } from './paragraph-words'
 import { type Passage, passagesIn } from './passage-forms'
 import { escaped } from './word-elements'
 
 const LABEL = /^【页[眉脚]】/
 export const isPageEdge = (line: string): boolean => LABEL.test(line)
 const wordsOf = (passage: string): string => passage.replace(LABEL, '').trim()
+/** As models read them. */
+const wordsIn = (source: string): string => wordsWithTabs(source).replace(TABS, ' ')
 const bare = (text: string): string => text.replace(/\s/g, '')
 
 type Outcome = Omit<Changed, 'content'>

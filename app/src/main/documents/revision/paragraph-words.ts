@@ -341,6 +341,12 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
 
 /** New words in place of some that looked otherwise in parts, such as a figure in bold: each part gets as many as it has lost. */
 function shared(text: string, lost: readonly string[], gone: string): string[] {
+  const [label = '', other = '', ...others] = lost
+  const sign = EDGE.exec(label)?.[0] ?? BEGINNING.exec(other)?.[0]
+  // A label in another language still ends where its colon or its wide blank stands.
+  const [name, rest, ...more] = sign && others.length === 0 ? text.split(sign) : []
+  if (name?.trim() && rest !== undefined && more.length === 0)
+    return EDGE.test(label) ? [name + sign, rest] : [name, sign + rest]
   const tokens = tokensIn(text)
   if (tokens.length < tokensIn(gone).length) return [text]
   let end = text.length
@@ -360,6 +366,9 @@ function withoutEqualLetters(old: string, { start, end, text }: Difference): Dif
   for (; from < to && now && now.at(-1) === old[to - 1]; to--) now = now.slice(0, -1)
   return { start: from, end: to, text: now }
 }
+
+const EDGE = /[：:\u3000\t]$/
+const BEGINNING = /^[：:\u3000\t]/
 
 const says = (text: string): boolean => /[\p{L}\p{N}]/u.test(text)
 

@@ -160,15 +160,17 @@ class Pieces {
       const paragraphs: CellLine[] = []
       const inCell = elementsIn(cell.source.slice(...cell.inner)).flatMap(({ name, source }) => {
         const own = this._blocksOf(source)
-        if (name !== 'w:tcPr') paragraphs.push({ source, text: lineOf(own) })
+        const [first] = own
+        const number = first && !('rows' in first) ? first.number.trim() : ''
+        if (name !== 'w:tcPr') paragraphs.push({ source, text: lineOf(own), number })
         return own
       })
       const blocks = [...inCell, ...this._read()]
       for (const block of blocks) if (!('rows' in block)) hanging.push(...notesOf(block))
-      const isCounted = blocks.some(block => 'rows' in block || block.number)
+      const hasTable = blocks.some(block => 'rows' in block)
       const properties = childIn(cell.source, 'w:tcPr')
       const isMerged = /<w:vMerge(?![^<>]*restart)/.test(properties)
-      return { ...cell, text: lineOf(blocks), lines: paragraphs, isCounted, isMerged, width: widthOf(properties) }
+      return { ...cell, text: lineOf(blocks), lines: paragraphs, hasTable, isMerged, width: widthOf(properties) }
     })
     const inColumns = (texts: readonly string[]) =>
       read.flatMap(({ width }, index) => [texts[index]!, ...Array.from({ length: width - 1 }, () => '')])

@@ -10,14 +10,16 @@ export const cellsIn = ({ source, inner }: Element): Element[] =>
 export interface CellLine {
   source: string
   text: string
+  /** What the text begins with, where Word writes that. */
+  number: string
 }
 
 export interface Cell extends Element {
   text: string
   /** Its paragraphs, also the empty ones. */
   lines: readonly CellLine[]
-  /** Word counts something in it, which no text of a row shows apart. */
-  isCounted: boolean
+  /** Whose cells no text of a row shows apart. */
+  hasTable: boolean
   /** In columns. */
   width: number
   /** It belongs to the one above it, which says this. */

@@ -2,6 +2,7 @@
 import { withoutEmphasis } from '../emphasis'
 import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { rowsOf, withLookOfWord } from './cell-looks'
+import { withoutShown } from './lines'
 import { joinsAbove } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
 import { withControlsFilled, withWords, wordsIn } from './paragraph-words'
@@ -18,7 +19,7 @@ import {
   type Wide,
   withWidth,
 } from './word-cells'
-import { childIn, elementsIn } from './word-elements'
+import { childIn, type Element, elementsIn } from './word-elements'
 
 const saying = ({ lines }: Cell): readonly CellLine[] => lines.filter(({ text }) => text)
 
@@ -36,16 +37,25 @@ export function breaksIn(cells: readonly Cell[]): number[] {
 
 /** The cell whose lines are known apart. "\v" ends each of them, and "\n" begins a new one. */
 function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefined {
-  const own = saying(cell).map(({ text }) => text)
+  const lines = saying(cell)
+  const counted = lines.find(({ number }) => number)
+  const isOne = !/[\v\n]/.test(wanted)
   // Without a blank in it, a text is one line.
-  if (own.length === 0 || (!/[\v\n]/.test(wanted) && (own.length === 1 || /\s/.test(wanted)))) return undefined
-  const texts = wanted.split('\v').length === own.length ? wanted.split('\v') : inPlaces(own, wanted.split(/[\v\n]/))
+  if (lines.length === 0 || (isOne && (lines.length === 1 ? !counted : /\s/.test(wanted)))) return undefined
+  const own = lines.map(wordsOf)
+  const said = wanted.split('\v')
+  const texts =
+    said.length === own.length
+      ? said.map((text, place) => withoutItsNumber(text, lines[place]))
+      : inPlaces(own, withoutItsNumber(wanted.replaceAll('\v', '\n'), counted).split('\n'))
   let changed = ''
   let more: string[] = []
   // A new line looks like the one that it comes behind.
   let like = ''
-  for (const { source, text } of cell.lines) {
-    if (!text) {
+  for (const line of cell.lines) {
+    const { source } = line
+    const text = wordsOf(line)
+    if (!line.text) {
       // A free line is there to be written on.
       const next = more.shift()
       changed += next === undefined ? source : paragraphFrom(source, next)
@@ -58,12 +68,27 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
       .filter(line => line.trim())
     more = others
     like = source
-    if (own !== undefined) changed += own === text ? source : (withWords(source, text, own.trim(), isQuoted) ?? source)
+    if (!text) changed += own === undefined ? source : paragraphFrom(source, own)
+    else if (own !== undefined)
+      changed += own === text ? source : (withWords(source, text, withoutEmphasis(own).trim(), isQuoted) ?? source)
   }
   changed += more.map(line => paragraphFrom(like, line)).join('')
   const [first] = cell.lines
   const start = cell.source.indexOf(first!.source, cell.inner[0])
   return cell.source.slice(0, start) + (changed || '<w:p/>') + cell.source.slice(cell.inner[1])
+}
+
+const wordsOf = ({ text, number }: CellLine): string => text.slice(number.length).trim()
+
+/** What is to stand in lines like this one. An item that says nothing yet is known by its number alone. */
+function withoutItsNumber(said: string, line: CellLine | undefined): string {
+  if (!line?.number) return said
+  const text = wordsOf(line)
+  const textOf = (own: string) => withoutShown(own.trim(), { text, number: line.number, level: 0 })
+  return said
+    .split('\n')
+    .map(own => (text || /\p{L}/u.test(textOf(own)) ? textOf(own) : ''))
+    .join('\n')
 }
 
 /** More or fewer lines in the places of a cell's own: those that stay keep theirs. */
@@ -112,13 +137,15 @@ export function withCells(
     const isSame =
       [cell.text, cell.above].some(text => words.replace(/\s/g, '') === text?.replace(/\s/g, '')) &&
       !isPartedAnew(cell, words)
-    if (!isSame && (cell.isCounted || cell.isMerged)) return undefined
+    if (!isSame && (cell.hasTable || cell.isMerged)) return undefined
     const said = isSame
       ? cell.source
       : cell.text.trim()
         ? (withLookOfWord(cell, words, rows) ??
           withLines(cell, wanted[index]!, now.isQuoted) ??
-          withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted))
+          (cell.lines.some(({ number }) => number)
+            ? undefined
+            : withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted)))
         : withNewText(cell, words, sizedRow(row, own, rows), cells)
     if (said === undefined) return undefined
     const isJoined = !isSame && !words && joinsAbove(cell, own, rows)
@@ -139,7 +166,7 @@ function sizedRow(row: string, own: readonly Cell[], rows: readonly (readonly Ce
 /** Whether it says the same in more lines. Who writes it in one may have left out where they end. */
 const isPartedAnew = (cell: Cell, words: string): boolean =>
   !cell.isMerged &&
-  !cell.isCounted &&
+  !cell.hasTable &&
   !DRAWN.test(cell.source) &&
   words.split(/[\v\n]/).filter(line => line.trim()).length > Math.max(1, saying(cell).length)
 
@@ -185,11 +212,14 @@ const BEHIND_SIZE = /<w:(?:szCs|highlight|u|effect|bdr|shd|fitText|vertAlign|rtl
 const withSize = (look: string, size: string): string =>
   `<w:r><w:rPr>${look.replace(BEHIND_SIZE, next => size + next)}</w:rPr>`
 
-const linesLike = (paragraph: string, text: string): string =>
-  text
-    .split('\v')
-    .map(line => paragraphFrom(paragraph, line))
-    .join('')
+/** With as many lines as the other cell, each looks like its own there, with the same room for a seal between them. */
+function linesLike(paragraphs: readonly Element[], text: string): string {
+  const lines = text.split('\v')
+  const says = ({ source }: Element) => wordsIn(source).trim() !== ''
+  return lines.length > 1 && paragraphs.filter(says).length === lines.length
+    ? paragraphs.map(own => (says(own) ? paragraphFrom(own.source, lines.shift()!) : own.source)).join('')
+    : lines.map(line => paragraphFrom(paragraphs[0]?.source ?? '<w:p/>', line)).join('')
+}
 
 /** Some repeat what a wide cell says in each of its columns. */
 const isOther = ({ text }: Cell, said: string): boolean => said.trim() !== '' && said.trim() !== text.trim()
@@ -273,23 +303,23 @@ function newCell(like: string, text: string, merged = ''): Cell {
   const look = childIn(like, 'w:tcPr')
     .replace(MERGED, '')
     .replace(/<w:gridSpan\b[^<>]*\/>/, '')
-  const own = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).find(({ name }) => name === 'w:p')
+  const paragraphs = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).filter(({ name }) => name === 'w:p')
   const opening = `<w:tc>${look}`.replace(BEFORE_MERGE, `$&${merged}`)
-  const source = `${opening}${linesLike(own?.source ?? '<w:p/>', text)}</w:tc>`
+  const source = `${opening}${linesLike(paragraphs, text)}</w:tc>`
   const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
   const said = withoutEmphasis(text)
-  return { name: 'w:tc', source, inner, text: said, lines: [], isCounted: false, width: 1, isMerged: false }
+  return { name: 'w:tc', source, inner, text: said, lines: [], hasTable: false, width: 1, isMerged: false }
 }
 
 const asCell = (source: string): Cell => {
   const [cell] = elementsIn(source)
   const paragraphs = elementsIn(source.slice(...cell!.inner)).filter(({ name }) => name === 'w:p')
-  const lines = paragraphs.map(({ source: own }) => ({ source: own, text: wordsIn(own) }))
+  const lines = paragraphs.map(({ source: own }) => ({ source: own, text: wordsIn(own), number: '' }))
   const text = lines
     .map(line => line.text)
     .join(' ')
     .trim()
-  return { ...cell!, text, lines, isCounted: false, width: 1, isMerged: false }
+  return { ...cell!, text, lines, hasTable: false, width: 1, isMerged: false }
 }
 
 /**
@@ -335,7 +365,11 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
 function rowLike(beside: string, texts: readonly string[], near: readonly Piece[]): string {
   const filledIn = (cells: readonly string[]) => cells.flatMap((text, at) => (text.trim() ? at : [])).join()
   const same = near.find(({ lines: [line] }) => line!.starts && filledIn(line!.cells!) === filledIn(texts))
-  const isWide = cellsWithWidths(beside).some(({ width }) => width > 1)
+  const cells = cellsWithWidths(beside)
+  const isWide = cells.some(({ width }) => width > 1)
+  // As it is now: its table may have got a column.
+  const starts = startsOf(cells).filter((_, at) => wordsIn(cells[at]!.source).trim())
+  if (isWide && starts.join() === filledIn(texts)) return beside
   const other = same ?? (isWide ? near.find(({ lines: [line] }) => !line!.starts) : undefined)
   return (other && lastRowIn(other.source)) ?? beside
 }

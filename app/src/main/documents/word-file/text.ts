@@ -114,8 +114,11 @@ export function lineOf(blocks: Block[], notes: Note[] = [], end = ' '): string {
     .map(line => line.trim())
     .filter(Boolean)
     .join(end)
-    .replace(/(?<!\s)\s*[\t\n]\s*/g, ' ')
+    .replace(TABS, ' ')
 }
+
+/** What parts the places within a line, such as those of a page's header, is a blank where that is read as one. */
+export const TABS = /(?<!\s)\s*[\t\n]\s*/g
 
 /** A break before the text only begins a new page or line, and its number stands behind that. */
 export const paragraphText = ({ number, runs }: Paragraph): string =>
