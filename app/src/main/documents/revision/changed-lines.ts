@@ -129,9 +129,7 @@ export class ChangedLines {
       return this._own[own]!
     }
     const last = this._lines[place.lines.at(-1)!]!
-    const result = wanted.map((line, at) =>
-      quotedBy.has(at) ? say(quotedBy.get(at)!, line) : besideTabs(line, last),
-    )
+    const result = wanted.map((line, at) => (quotedBy.has(at) ? say(quotedBy.get(at)!, line) : besideTabs(line, last)))
     const left = quoted.flatMap((_, index) => ([...quotedBy.values()].includes(index) ? [] : say(index, undefined)))
     const lines = new Set(place.lines.map(own => this._own[own]!))
     if (left.length + result.length === 1 && lines.size === 1 && result[0] === this._own[place.lines[0]!])

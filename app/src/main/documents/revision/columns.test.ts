@@ -249,14 +249,23 @@ test('a row that goes into another group leaves the next one in its own', async 
   ])
 })
 
-test('a sum goes over a new first column, too', async () => {
+test('a sum goes over a new first column, too, and what comes below it looks like it', async () => {
   const rows = [item('类别', '', '内容'), item('整理', BEGIN, '通道'), item('', BELOW, '物料')]
   const old = ['类别\t内容\t√\t\t0', '整理\t通道\t√\t\t0', '\t物料\t√\t\t0', '总扣分\t\t\t\t0']
   const now = ['序号', '1', '2', ''].map((count, at) => (at < 3 ? `${count}\t${old[at]}` : '总扣分\t\t\t\t\t0'))
+  now.push('得分\t\t\t\t\t100')
   const text = old.map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')
-  const file = await changedTable([...rows, cell('总扣分', wide(4)) + cell('0')], text)
+  const file = await changedTable([...rows, cell('总扣分', wide(4)) + cell('0')], `${text}\n${now.at(-1)}`)
   expect(rowsIn(await readWordText(file))).toEqual(now)
-  expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([6, 6, 6, 2])
+  expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([6, 6, 6, 2, 2])
+})
+
+test('a table of one row, in which the parties sign, gets a cell', async () => {
+  const file = await changedTable(
+    [cell('甲方：') + cell('乙方：')],
+    '【原文】甲方：\t乙方：【改为】甲方：\t乙方：\t丙方：',
+  )
+  expect(rowsIn(await readWordText(file))).toEqual(['甲方：\t乙方：\t丙方：'])
 })
 
 test('words in quotes of their own keep them in CSV', () => {

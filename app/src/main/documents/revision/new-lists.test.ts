@@ -132,3 +132,31 @@ test('numbers that only Word’s own show to be such: "(c)", "iv." and "五.1"',
     ].concat(['第二条 期限', '二.1 期限三年。', '第三条 争议', '三.1 先协商解决。']),
   )
 })
+
+test('items in the cells of a table are changed, and keep the numbers that Word gives them', async () => {
+  const rows = [
+    ['交期', '一月交货。', '二月安装。'],
+    ['价格', '含税。', '预付三成。'],
+  ]
+  const cell = (...paragraphs: string[]) => `<w:tc><w:tcPr/>${paragraphs.join('')}</w:tc>`
+  const body = rows.map(
+    ([name = '', ...items], at) =>
+      `<w:tr>${cell(paragraph('', 1))}${cell(paragraph(name))}${cell(...items.map(item => paragraph(item, 2 + at)))}</w:tr>`,
+  )
+  const lists =
+    pattern(0, level(0, 'decimal', '%1')) +
+    pattern(1, level(0, 'decimal', '%1)')) +
+    pattern(2, level(0, 'decimal', '%1)'))
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:tbl><w:tblPr/>${body.join('')}</w:tbl><w:p/>`, {
+    numbering: `<w:numbering>${lists}${list(1, 0)}${list(2, 1)}${list(3, 2)}</w:numbering>`,
+  })
+  const text = [
+    '【原文】1\t交期\t1)一月交货。<br>2)二月安装。【改为】（删除）',
+    '【原文】2\t价格\t1)含税。<br>2)预付三成。【改为】1\t价格\t1)优惠2%。<br>2)含税。<br>3)**预付**四成。',
+    '2\t售后\t1)质保一年。<br>2)培训一天。【完】',
+  ].join('\n')
+  expect(await changed(file, { text })).toEqual([
+    '1\t价格\t1)优惠2%。 2)含税。 3)预付四成。',
+    '2\t售后\t1)质保一年。 2)培训一天。',
+  ])
+})

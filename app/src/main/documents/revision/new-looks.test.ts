@@ -53,6 +53,21 @@ test.each<[string, string[], string, string]>([
     paragraph('', '<w:r><w:t xml:space="preserve">2 pm</w:t><w:tab/><w:t xml:space="preserve">Ceilidh</w:t></w:r>'),
   ]),
   [
+    'lines with tabs that come with another one of theirs',
+    [paragraph('', look('Payment:', 'b'), '<w:r><w:tab/></w:r>', look('30 days'))],
+    '【原文】Payment:\t30 days【改为】Payment:\t14 days\n\n**Bank:**\tSuzhou',
+    paragraph('', look('Bank:', 'b'), '<w:r><w:tab/><w:t xml:space="preserve">Suzhou</w:t></w:r>'),
+  ],
+  [
+    'a title that its author puts in the middle',
+    [paragraph(INDENTED, look('Signed.'))],
+    '【原文】Signed.【此后新增】<p align="center">List of sites</p>',
+    paragraph(
+      '<w:ind w:left="567" w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="center"/>',
+      look('List of sites'),
+    ),
+  ],
+  [
     'a time in bold, before its tab',
     [paragraph('', look('10 am', 'b'), look('\tMarket')).replace('>\t', '/><w:tab/><w:t>')],
     '【原文】10 am\tMarket【此后新增】7.30 pm\tGhost Train',
@@ -104,6 +119,13 @@ const drawn = '<w:r><w:drawing><wp:inline><wp:extent cx="100" cy="200"/></wp:inl
 
 test.each([
   ['like those of other pictures', [paragraph('', drawn), paragraph(CAPTION, look('The pier'))], CAPTION],
+  [
+    'like those in a table',
+    [
+      `<w:tbl><w:tr><w:tc>${paragraph('', drawn)}${paragraph(CAPTION, look('The pier'))}</w:tc><w:tc><w:p/></w:tc></w:tr></w:tbl>`,
+    ],
+    CAPTION,
+  ],
   [
     'in the middle, where a picture has none',
     [paragraph('', drawn), paragraph('', look('It rained.'))],

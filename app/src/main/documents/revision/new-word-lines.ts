@@ -45,7 +45,7 @@ export function composedLines(
       parts.push(
         line.source && HOLDS_MORE.test(line.source)
           ? line.source
-          : newRow(source + parts.join(''), behind, pieces, line.cells),
+          : newRow(source + parts.join(''), behind, pieces, line.cells, newList),
       )
     } else if (line.cells) {
       const rows = [line.cells]

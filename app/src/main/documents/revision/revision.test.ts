@@ -960,13 +960,14 @@ test.each([
   ['quoted', '【原文】【页眉】编号：HT-118【改为】编号：HT-119【完】', 'HT-119', []],
   ['quoted before more', '【原文】编号：HT-118【此后新增】（修订）【完】', 'HT-118（修订）', []],
   ['quoted, though it stands in the text too', '【原文】甲方：启明【改为】甲方：集团【完】', 'HT-118', ['甲方：集团']],
+  ['quoted with a blank for its tab', '【原文】启明公司 第1版【改为】启明公司 第2版【完】', 'HT-118', []],
   ['behind a whole text', '甲方：启明\n\n乙方：恒达\n\n甲方：启明\n\n【页眉】编号：HT-119', 'HT-119', []],
   ['behind a whole text, as it was', '甲方：启明\n\n乙方：恒达\n\n甲方：启明\n\n【页眉】编号： HT-118', 'HT-118', []],
 ])('words of a header are changed there and get into no text: %s', async (_what, text, number, unplaced) => {
   const lines = ['甲方：启明', '乙方：恒达', '甲方：启明']
   const file = writeWordXml(join(scratchDir(), '合同.docx'), lines.map(line => paragraph(run(line))).join(''), {
     header: `<w:hdr>${paragraph(run('编号：') + run('HT-118'))}</w:hdr>`,
-    footer: `<w:ftr>${paragraph(run('启明公司'))}</w:ftr>`,
+    footer: `<w:ftr>${paragraph(`${run('启明公司')}<w:r><w:tab/></w:r>${run('第1版')}`)}</w:ftr>`,
   })
   for (const version of [{ text }, { file: await renderDocxFromMd(text) }]) {
     const changed = changedWordFile({ file, version, wish: '编号改成119' })

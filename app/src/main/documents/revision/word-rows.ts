@@ -3,6 +3,7 @@ import { withoutEmphasis } from '../emphasis'
 import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { rowsOf, withLookOfWord } from './cell-looks'
 import { withoutShown } from './lines'
+import type { NewList } from './list-places'
 import { joinsAbove } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
 import { withControlsFilled, withWords, wordsIn } from './paragraph-words'
@@ -40,8 +41,9 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
   const lines = saying(cell)
   const counted = lines.find(({ number }) => number)
   const isOne = !/[\v\n]/.test(wanted)
-  // Without a blank in it, a text is one line.
-  if (lines.length === 0 || (isOne && (lines.length === 1 ? !counted : /\s/.test(wanted)))) return undefined
+  // Without a blank in it, a text is one line, and so is one with a single number.
+  const isMore = counted ? lines.slice(1).some(({ number }) => wanted.includes(` ${number}`)) : /\s/.test(wanted)
+  if (lines.length === 0 || (isOne && (lines.length === 1 ? !counted : isMore))) return undefined
   const own = lines.map(wordsOf)
   const said = wanted.split('\v')
   const texts =
@@ -85,10 +87,7 @@ function withoutItsNumber(said: string, line: CellLine | undefined): string {
   if (!line?.number) return said
   const text = wordsOf(line)
   const textOf = (own: string) => withoutShown(own.trim(), { text, number: line.number, level: 0 })
-  return said
-    .split('\n')
-    .map(own => (text || /\p{L}/u.test(textOf(own)) ? textOf(own) : ''))
-    .join('\n')
+  return said.replace(/[^\v\n]+/g, own => (text || /\p{L}/u.test(textOf(own)) ? textOf(own) : ''))
 }
 
 /** More or fewer lines in the places of a cell's own: those that stay keep theirs. */
@@ -326,7 +325,13 @@ const asCell = (source: string): Cell => {
  * One behind another, which looks like the nearest one that isn't the table's head. `source` is the other one as it is
  * now, with what has come behind it.
  */
-export function newRow(source: string, behind: Piece, pieces: readonly Piece[], texts: readonly string[]): string {
+export function newRow(
+  source: string,
+  behind: Piece,
+  pieces: readonly Piece[],
+  texts: readonly string[],
+  newList: NewList,
+): string {
   const rows = pieces.filter(({ block, lines: [line] }) => block === behind.block && line?.cells)
   const isHead = (row: Piece) => row === rows[0] || /<w:tblHeader\b/.test(row.source)
   const next = isHead(behind) ? rows.slice(rows.indexOf(behind)).find(row => !isHead(row)) : undefined
@@ -339,7 +344,10 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
   const said = (behind.lines[0]!.typed ?? behind.lines[0]!.text).split('\t')
   const known = behind.table ? rowsOf(behind.table) : []
   let isAnew = false
-  const cells = placesLike(cellsWithWidths(like), texts).map(({ text, place, width, source: own }) => {
+  const cells = placesLike(cellsWithWidths(like), texts).map(({ text: written, place, width, source: own }) => {
+    const inColumn = known.flatMap(row => row[startsOf(row).indexOf(place)]?.lines ?? [])
+    const counted = inColumn.find(({ number }) => number)
+    const text = withoutItsNumber(written, counted)
     const merged = childIn(cellAt(above, place).source, 'w:tcPr')
     // It goes on with the cell above where it says the same. Another day may have the same leader, who is named again.
     if (MERGED.test(merged) && (!text.trim() || (!isAnew && text.trim() === said[place]?.trim())))
@@ -347,7 +355,10 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
     isAnew ||= MERGED.test(merged)
     if (!MERGED.test(childIn(own, 'w:tcPr'))) {
       const cell = asCell(own)
-      const { source } = newCell(own, text)
+      const cellOf = (said: string) => newCell(own, said).source
+      // Behind "1)", what a cell lists doesn't count on from the one above.
+      const isList = text.trim() !== '' && /^\D?1\D/.test(written.trim()) && text !== written
+      const source = isList ? withOwnList(cellOf(text), newList) : cellOf(text)
       const sized = !cell.text && isBare(own) ? inSizeOf(like, source) : source
       return withWidth(withLookOfWord(cell, text.trim(), known) ?? sized, width)
     }
@@ -359,6 +370,13 @@ export function newRow(source: string, behind: Piece, pieces: readonly Piece[], 
     return withWidth(newCell(first ?? own, text, BEGINNING).source, width)
   })
   return `${opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${cells.join('')}</w:tr>`
+}
+
+function withOwnList(cell: string, newList: NewList): string {
+  const [, depth = '0', id] = /<w:numPr><w:ilvl w:val="(\d)"\/><w:numId w:val="(\d+)"\/>/.exec(cell) ?? []
+  return id
+    ? cell.replaceAll(`<w:numId w:val="${id}"/>`, `<w:numId w:val="${newList({ id, depth: Number(depth) })}"/>`)
+    : cell
 }
 
 /** Titles of groups and sums go over several columns. Such a new row looks like those with texts in the same places, and others don't. */
