@@ -54,8 +54,11 @@ test.each<[string, string[], string, string]>([
   ]),
   [
     'lines with tabs that come with another one of theirs',
-    [paragraph('', look('Payment:', 'b'), '<w:r><w:tab/></w:r>', look('30 days'))],
-    '【原文】Payment:\t30 days【改为】Payment:\t14 days\n\n**Bank:**\tSuzhou',
+    [
+      `<w:tbl><w:tr><w:tc>${paragraph('', look('Total'))}</w:tc><w:tc>${paragraph('', look('900'))}</w:tc></w:tr></w:tbl>`,
+      paragraph('', look('Payment:', 'b'), '<w:r><w:tab/></w:r>', look('30 days')),
+    ],
+    '【原文】Payment:\t30 days【改为】Payment:\t14 days\n\n**Bank:**\tSuzhou\n\n**Account:**\t7066',
     paragraph('', look('Bank:', 'b'), '<w:r><w:tab/><w:t xml:space="preserve">Suzhou</w:t></w:r>'),
   ],
   [
