@@ -2,10 +2,21 @@
 import { expect, test } from 'vitest'
 import { ShownText } from './handed-in'
 
-test('where the lines of a cell end shows as a blank, also while the text comes sign by sign', () => {
+test.each([
+  [
+    'where the lines of a cell end is a blank',
+    '【原文】周一\t体育<br>孙老师\n【改为】周一\t美术<br/>陈老师 a<b',
+    '周一\t体育 孙老师 → 周一\t美术 陈老师 a<b',
+  ],
+  [
+    'a new clause keeps both ends of what is bold',
+    '【原文】第四条 付款。\n【此后新增】\n**第五条** 保密。',
+    '第四条 付款。 ↓\n\n**第五条** 保密。',
+  ],
+  ['a label in bold goes whole', '**【原文】**30天\n**【改为】**45天', '30天 → 45天'],
+])('%s, also while the text comes sign by sign', (_what, changes, said) => {
   const shown = new ShownText()
-  const answer =
-    '改好了。\n【交付1234：课表.docx】\n【原文】周一\t体育<br>孙老师\n【改为】周一\t美术<br/>陈老师 a<b\n【完1234】\n'
+  const answer = `改好了。\n【交付1234：课表.docx】\n${changes}\n【完1234】\n`
   const text = Array.from(answer, sign => shown.add(sign)).join('') + shown.end()
-  expect(text.trim()).toBe('改好了。\n周一\t体育 孙老师 → 周一\t美术 陈老师 a<b')
+  expect(text.trim()).toBe(`改好了。\n${said}`)
 })

@@ -122,7 +122,11 @@ export class ShownText {
       .replace(IN_BOLD, '')
       .replace(MARKED_LINE, '')
       .replace(MARKED_WORDS, '')
-      .replace(ARROWED, (_marks, sign: string) => (sign === PLUS ? ' ↓\n\n' : ' → '))
+      .replace(ARROWED, (marks: string, sign: string) => {
+        // Those behind a label that isn't in bold belong to the words.
+        const [bold = ''] = (!/\*[\ue001\ue002]/.test(marks) && /\*\*$/.exec(marks)) || []
+        return (sign === PLUS ? ' ↓\n\n' : ' → ') + bold
+      })
   }
 
   private _withArrows(text: string): string {

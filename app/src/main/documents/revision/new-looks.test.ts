@@ -26,6 +26,15 @@ test.each<[string, string[], string, string]>([
     paragraph('', look('Right:', 'b', GREEN), look(' 9.30 am', 'i')),
   ],
   [
+    'the next motion, like the one before the vote on it',
+    [
+      paragraph('', look('议案三：提供担保', 'b', RED)),
+      paragraph(INDENTED, look('表决情况：', 'b'), look('全票通过。')),
+    ],
+    '【原文】表决情况：全票通过。【此后新增】议案四：选举监事',
+    paragraph('', look('议案四：选举监事', 'b', RED)),
+  ],
+  [
     'a person, with the name in bold',
     [paragraph('', look('Priya Nair', 'b'), look(', reporter, ext. 121'))],
     '【原文】Priya Nair, reporter, ext. 121【此后新增】Tom Hale, reporter, ext. 122',

@@ -157,9 +157,10 @@ function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Pie
   const headsText = /^[第（]|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
   const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
   const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
-  // "Right: …" looks like others of that name, not like "Wrong: …".
-  const name = nameBefore(line.text)
-  const sameLabel = name && ofKind.filter(sameLevel).find(({ lines: [other] }) => nameBefore(other!.text) === name)
+  // "Right: …" looks like others of that name, not like "Wrong: …", and "议案四：…" like "议案三：…".
+  const nameOf = ({ text }: Line) => nameBefore(text)?.replace(/[\d一二三四五六七八九十]+/g, '#')
+  const name = nameOf(line)
+  const sameLabel = name && ofKind.filter(sameLevel).find(({ lines: [other] }) => nameOf(other!) === name)
   if (sameLabel) return sameLabel
   const isSentence = /[。！？；.!?;]$/.test(line.text.trim())
   const text =

@@ -1,7 +1,7 @@
 /**
  * Other words in a paragraph of a Word file. Only what differs is written, into the runs that hold it; notes, pictures and
- * comments stay where they stand. A reference, date or page number that is to say something else is plain text from then
- * on, and one whose sentence goes, goes with it.
+ * comments stay where they stand. A date or page number that is to say something else is plain text from then on, and one
+ * whose sentence goes, goes with it. `number-references.ts` looks after references to clauses.
  */
 import { scriptText, underlined } from '../office-file/runs'
 import { decodeEntities } from '../office-file/xml'
@@ -54,6 +54,8 @@ const ASIDE = new Set([
 const TYPED = /^\s*(?:HYPERLINK|FORMTEXT)\b/i
 /** They say something else on each page. */
 const OF_PAGES = /^\s*(?:PAGE|NUMPAGES|SECTION|SECTIONPAGES)\b/i
+/** To the number of the clause that has this bookmark. Whoever has changed the whole text sees whether it has that number. */
+export const NUMBER_REFERENCE = /^\s*REF\s+(\S+)\s.*\\[nrw]\b/i
 
 interface Tag {
   name: string
@@ -186,7 +188,8 @@ function withOtherWords(source: string, read: string, now: string, isQuoted: boo
         },
   )
   if (changed.length === 0) return source
-  const fields = new Set(changed.flatMap(segment => segment.fields ?? []))
+  const made = changed.flatMap(segment => segment.fields ?? [])
+  const fields = new Set(made.filter(({ code }) => !NUMBER_REFERENCE.test(code)))
   const marks = [...fields].flatMap(field => field.marks).map(mark => ({ ...mark, text: withoutField(source, mark) }))
   const written = withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1')
   return withOwnAuthor(source, withControlsFilled(source, withBoxesAsShown(written)))
@@ -256,7 +259,7 @@ const WITHOUT_FORMULA =
   /<m:oMathPara\b[^<>]*>(?:<m:oMathParaPr>(?:(?!<\/m:oMathParaPr>).)*<\/m:oMathParaPr>)?((?:<w:r>(?:(?!<\/w:r>).)*<\/w:r>)?)<\/m:oMathPara>/gs
 
 /** The runs that the marks of a field stood in. */
-const withoutField = (source: string, { start, end }: Field['marks'][number]): string =>
+export const withoutField = (source: string, { start, end }: Field['marks'][number]): string =>
   source.slice(start, end).replace(OF_FIELD, '')
 const OF_FIELD =
   // Backtracks, but each element is closed.

@@ -14,9 +14,12 @@ import { type Changed, wholeLines } from './body'
 import { linesOfAnswer } from './captions'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
+import { hasNumberReferences, withTrueReferences } from './number-references'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
+import { passagesIn } from './passage-forms'
 import { withoutComments } from './quoted-comments'
 import { withNotes } from './quoted-notes'
+import { QuotedRevisions } from './quoted-revisions'
 import { withSetIndices } from './set-indices'
 import { withSizes } from './sized-pictures'
 import type { Wanted } from './wish'
@@ -54,9 +57,15 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     return withoutBlankPages(withSetIndices(content, own), own)
   }
   if ('text' in version) {
-    const pictures = picturesNamedIn(version.text, typeof file === 'string' ? dirname(file) : '')
+    const revisions = new QuotedRevisions(version.text)
+    const pictures = picturesNamedIn(revisions.rest, typeof file === 'string' ? dirname(file) : '')
     let body = ''
-    const change = (given: string, written = pictures.text) => {
+    const change = (tracked: string, written = pictures.text) => {
+      const given = revisions.settled(tracked)
+      if (revisions.areThere && passagesIn(written).length === 0) {
+        body = given
+        return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
+      }
       const { content: own, text, changes } = withSizes(given, written, bodyOf)
       body = own
       const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
@@ -76,11 +85,16 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
         ),
       )
     } else await changeBody(changed, own => fittedPictures(change(own), own))
-    outcome = await withPageEdges(changed, version.text, body, outcome!)
-    outcome = await withoutComments(changed, version.text, outcome)
-    outcome = await withNotes(changed, version.text, body, outcome)
+    if (hasNumberReferences(body)) {
+      const readAgain = await WordDocument.readerOf(base)
+      await changeBody(changed, own => withTrueReferences(own, body, readAgain))
+    }
+    outcome = await withPageEdges(changed, revisions.rest, body, outcome!)
+    outcome = await withoutComments(changed, revisions.rest, outcome)
+    outcome = await withNotes(changed, revisions.rest, body, outcome)
     yield* changed.content()
-    outcome.unplaced.push(...pictures.missing)
+    outcome.changes += revisions.changes
+    outcome.unplaced.push(...revisions.unplaced, ...pictures.missing)
   } else {
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)

@@ -82,9 +82,11 @@ export class WordDocument {
     return new WordDocument(file, main, relations, reader, await BoundControls.in(file, relations), comments)
   }
 
-  async *blocks(): AsyncGenerator<Block> {
+  /** Whoever wants to know more of the elements sees each of them, too. */
+  async *blocks(see?: (element: XmlElement) => void): AsyncGenerator<Block> {
     for await (const element of this._package.elements(this._main, BODY)) {
       this.element++
+      see?.(element)
       this._controls.fill(element)
       yield* this._reader.blocks([element])
     }

@@ -5,8 +5,10 @@
  * `document.ts` gathers what the text refers to, and `reader.ts` makes blocks of it. `text.ts` and `marks.ts` tell what
  * the blocks say, each as it comes, so that a long document needs little memory.
  */
+import type { XmlElement } from '../office-file/xml'
 import { WordDocument } from './document'
 import { type DocxMark, type MarkedText, MarkFinder, type PicturePlace } from './marks'
+import { revisionsIn } from './revisions'
 import { TextWriter, type WordHeading } from './text'
 
 export type { DocxMark, MarkedText, PicturePlace, WordHeading }
@@ -17,7 +19,7 @@ export interface WordText {
   headings: WordHeading[]
 }
 
-/** Headers, footers and comments stand behind the text, where they are wanted. `isToChange` is for whoever changes it. */
+/** Headers, footers, comments and tracked changes stand behind the text, where they are wanted. `isToChange` is for whoever changes it. */
 export async function readWordText(
   path: string,
   wanted: { pages?: boolean; comments?: boolean; isToChange?: boolean } = {},
@@ -25,14 +27,16 @@ export async function readWordText(
   await using document = await WordDocument.open(path)
   const writer = new TextWriter(wanted.isToChange)
   const marks = new MarkFinder(document.comments)
-  for await (const block of document.blocks()) {
+  const revisions: string[] = []
+  const see = (element: XmlElement) => revisions.push(...revisionsIn(element))
+  for await (const block of document.blocks(wanted.comments ? see : undefined)) {
     writer.add(block)
     if (wanted.comments && document.comments.size > 0) marks.add(block)
   }
   const comments = marks
     .found()
     .marks.flatMap(({ t, comment }) => (comment ? `【批注】「${t.trim()}」：${comment}` : []))
-  const behind = [...(wanted.pages ? await document.pageTexts() : []), ...comments]
+  const behind = [...(wanted.pages ? await document.pageTexts() : []), ...comments, ...revisions]
   return { text: writer.text() + behind.map(text => `${text}\n\n`).join(''), headings: writer.headings }
 }
 
