@@ -8,7 +8,7 @@ import { lowered, raised } from './office-file/scripts'
 
 /** Code between backticks is passed over. In doubt a sign stays: prices have dollars too, and clauses brackets. */
 const INLINE =
-  /(?<!`)(`+)(?!`).{0,999}?(?<!`)\1(?!`)|(?<![\w$\\])(\$\$?)(?![\s{$])((?:\\.|[^\\$]){1,999}?)(?<!\s)\2(?![\w{$])|(?<![\w:\\]|^\s{0,9})\\\((.{1,999}?)\\\)/g
+  /(?<!`)(`+)(?!`).{0,999}?(?<!`)\1(?!`)|(?<![\w$\\])(\$\$?)(?![\s{$])((?:\\.|[^\\$]){1,999}?)(?<!\s)\2(?![\w{$])|(?<![\w:\\]|^\s{0,9})\\\(((?:(?!\\\().){1,999}?)\\\)/g
 const IS_TEXT = /\p{Script=Han}|[，。；：]| [a-z]{2,} |^\d.*[,;)] /iu
 const CALCULATES = /[\\^_=+]|^\s*\p{L}\s*$/u
 /** Of a formula in lines of its own. */
