@@ -62,6 +62,8 @@ function placeAlone(both: Compared, wish: Wish, first: number): number | undefin
     return (end === lines.length && signed > own ? signed : end) - 1
   }
   const { number } = both.new[first]!
+  // It may be another wording of the line that has that number.
+  if (number && both.old.some(line => line.number === number)) return undefined
   const previous = number ? both.old.findLastIndex(line => isNext(line.number, number)) : -1
   // A clause that goes on counting is one of the text's own.
   if (previous >= 0) return endOf(previous)

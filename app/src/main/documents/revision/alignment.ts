@@ -30,7 +30,7 @@ export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Wor
     const [line, now] = [old[own]!, version[at]!]
     const kind = kindOfItem(now)
     // What says now what the item before it said has moved on by one.
-    if (kind && line.words !== now.words && old[own - 1]?.words === now.words) return 0
+    if (kind && version.length > 1 && line.words !== now.words && old[own - 1]?.words === now.words) return 0
     if (kind && kind === kindOfItem(line) && line.words !== now.words && line.number === now.number)
       return Math.max(BY_NUMBER, likeness(line, now))
     if (countsAlone.has(kind) && line.number !== now.number) return 0

@@ -16,7 +16,7 @@ import { type Body, type Changed, type NewLine, type Plan, placesIn, withChanges
 import { withLinesWithin } from './broken-paragraphs'
 import { inColumns, withoutColumn } from './columns'
 import { csvBody, csvLines } from './csv-body'
-import { entryAnswered, withWholeEntry } from './entries'
+import { withWholeEntry } from './entries'
 import { Form, fillFreeRows, withRowsFilled } from './forms'
 import { withOwnTitles } from './group-titles'
 import { countedAs, type Line, numberAt, saysTheSame, shapeOf, spokenOf, withoutNumber } from './lines'
@@ -92,8 +92,6 @@ export function bodyWithAnswer(body: Body, answer: string, wish: Wanted, read = 
   const text = textOf(old)
   // A text may show changes itself.
   const passages = hasAskedPassages(answer) || passagesIn(text).length === 0 ? passagesIn(answer) : []
-  const entry = passages.length === 0 ? entryAnswered(old, documentIn(answer)) : undefined
-  if (entry) return bodyWithPassages(body, [entry], wish, read)
   if (passages.length === 0) {
     const written = withOwnPictures(old, answer)
     const version = withoutRemarks(asInText(read(documentIn(written)), old), old, wordsOf(wish))

@@ -241,12 +241,18 @@ const SIGNED = '甲方（盖章）：        签字日期：2027年3月1日'
 test.each([
   '【原文】签字日期【改为】签字日期：2027年3月4日\n【完】',
   '【原文】签字日期：2027年3月1日【改为】签字日期：2027年3月4日\n【完】',
-  '签字日期：2027年3月4日',
-  '2027年3月4日',
 ])('of several entries in one line, only the meant one changes: %j', answer => {
   const text = `协议\n\n签字日期以盖章为准。\n\n${SIGNED}\n`
   expect(changedText(text, answer, '签字日期往后推三天').content).toBe(text.replace('1日', '4日'))
 })
+
+test.each(['签字日期：2027年3月4日', '2027年3月4日'])(
+  'whoever answers one entry alone is asked where it stands: %j',
+  answer => {
+    const text = `协议\n\n签字日期以盖章为准。\n\n${SIGNED}\n`
+    expect(changedText(text, answer, '签字日期往后推三天')).toMatchObject({ content: text, unplaced: [answer] })
+  },
+)
 
 const ORDER =
   'Order\n\nItem\tNumber\tRemarks\tPrice\nPump\t2\tin stock\t£400\nValve\t5\t\t£95\nTotal\t\t\t£495\n\nThanks.\n'

@@ -554,7 +554,7 @@ test('a chapter after the form of another takes no place of that, and a text tha
   expect([content, unplaced[0]]).toEqual([text, '宿舍'])
 
   const anew = '春天来了，花都开了，孩子们在河边放风筝。\n'
-  expect(changedText('会议纪要\n', anew, allOf('重写')).content).toBe(anew)
+  expect(changedText('会议纪要\n', anew, { words: '重写', isAll: true, isWhole: true }).content).toBe(anew)
 })
 
 test('what a shortened chapter lacks beyond its first or last known line is told, and nothing of other chapters', () => {
