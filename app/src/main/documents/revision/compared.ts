@@ -8,10 +8,6 @@ import type { Wish } from './wish'
 
 /** How much of a stretch of the text must be in the version to be taken for all of it. */
 const COVERED = 0.5
-/** A line that the wish means is it sooner than another that is as good, and one that it quotes than a better one. */
-const MEANT = 0.1
-const QUOTED = 0.3
-
 /** Lines go by their places: `own` in the text, `at` in the version. */
 export class Compared {
   readonly old: readonly Spoken[]
@@ -19,8 +15,6 @@ export class Compared {
   readonly sections: readonly Section[]
   /** Those that the wish names. */
   readonly named: readonly Section[]
-  /** Lines that the wish quotes. */
-  readonly quoted: readonly number[]
   readonly matches: Matches
   /** The same the other way round. */
   readonly placeOf: Map<number, number>
@@ -40,7 +34,6 @@ export class Compared {
     this.new = version.map(spokenOf)
     this.sections = sectionsIn(lines, this.old)
     this.named = this.sections.filter(({ head }) => _wish.names(this.old[head]!))
-    this.quoted = _wish.quotedIn(this.old)
     const words = new Set(this.old.map(line => line.words))
     const places = [...version.keys()]
     const maybe = ({ text }: Line) => maybePlaceholder(text) || maybeInBrackets(text)
@@ -62,18 +55,12 @@ export class Compared {
   }
 
   private _worthIn(said: readonly number[], worthOf: (own: number, index: number) => number) {
-    const meant = this._wish.meantIn(this.old, this.sections)
-    const quoted = new Set(this.quoted)
-    const bonus = quoted.size === 1 ? QUOTED : MEANT
-    // Where the wish quotes a line, a number alone makes no other one the line that is meant.
     const taken = new Set(this.version.map(({ own }) => own))
-    const isKnown = (own: number, at: number) =>
-      quoted.size === 0 || quoted.has(own) || likeness({ ...this.old[own]!, number: '' }, this.new[at]!) >= ALIKE
     return (own: number, index: number): number => {
       const at = said[index]!
       const worth = taken.has(own) ? 0 : worthOf(own, index)
-      const isMatch = worth > 0 && (this._isSame(own, at) || (this.maybeReworded(own, at) && isKnown(own, at)))
-      return isMatch ? worth + (meant.has(own) ? bonus : 0) : 0
+      const isMatch = worth > 0 && (this._isSame(own, at) || this.maybeReworded(own, at))
+      return isMatch ? worth : 0
     }
   }
 
@@ -83,7 +70,7 @@ export class Compared {
     if (!isSameKind(this.lines[own]!, this.version[at]!)) return false
     if (this.isExtended(own, at) || (isWithin(now.words, line.words) && likeness(line, now) > ALIKE)) return true
     // "夜班值班员…" alone may be one more line beside "早班值班员…", and no other wording of that.
-    return !this._wish.isMore && (this.version.length > 1 || this.quoted.includes(own) || this._beginsLike(own, at))
+    return !this._wish.isMore && (this.version.length > 1 || this._beginsLike(own, at))
   }
 
   private _beginsLike(own: number, at: number): boolean {

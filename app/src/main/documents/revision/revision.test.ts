@@ -691,10 +691,8 @@ test('a change that fits several places alike is told', () => {
     content: towers,
     unplaced: ['每天巡查两次。'],
   })
-  for (const answer of ['每天巡查两次。', '【原文】每天巡查一次。【改为】每天巡查两次。']) {
-    const { content } = changedText(towers, answer, '乙楼改成两次')
-    expect(content).toBe(towers.replace(/(?<=乙楼\n\n).*/, '每天巡查两次。'))
-  }
+  const { content } = changedText(towers, '【原文】每天巡查一次。【改为】每天巡查两次。', '乙楼改成两次')
+  expect(content).toBe(towers.replace(/(?<=乙楼\n\n).*/, '每天巡查两次。'))
 })
 
 const cell = (text: string, merge = '') =>
