@@ -59,6 +59,9 @@ const ENGLISH_OFFER =
 
 const HOPE = /^希望(?:以上|上述|这|能?对[您你]).{0,12}有所?帮助[。！!～~]*$|^(?:I )?hope (?:this|that|it) helps[.!]*$/i
 
+/** Not what a letter says of its customer's order, but what its reader sees above. */
+const REPORT = /^[（(]?以上[^，。]{0,8}已按[您你]的?要求/
+
 const isOffer = (line: string): boolean => OFFER.test(line) && TO_THE_USER.test(line)
 
 /** "以上数据仅供参考" may end a report, but nobody who reads it can tell its writer to change it. */
@@ -69,6 +72,7 @@ const isClosingWord = (line: string): boolean =>
   ENGLISH_OFFER.test(typed(line)) ||
   COURTESY.test(line) ||
   HOPE.test(line) ||
+  REPORT.test(line) ||
   (WISH.test(line) && !TO_AN_AUDIENCE.test(line))
 
 /** Somebody can't, or not yet, and says so first. An apology to a customer speaks of goods and dates there. */

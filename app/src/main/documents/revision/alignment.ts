@@ -49,7 +49,7 @@ const BY_NUMBER = 0.5
 const SHORT = 12
 
 /** Such as a name in a rota. Empty for all other lines. */
-const kindOfItem = ({ number, words, exact }: Spoken): string =>
+export const kindOfItem = ({ number, words, exact }: Spoken): string =>
   words.length <= SHORT && !/[。；;]$/.test(exact) ? number.replace(/\d+/g, '#') : ''
 
 /**

@@ -1,5 +1,5 @@
 /** A text beside a new version of it: which lines are the same ones, and what the version lacks or has anew. */
-import { ALIKE, type Matches, matchLines, worthIn } from './alignment'
+import { ALIKE, kindOfItem, type Matches, matchLines, worthIn } from './alignment'
 import type { NewLine } from './body'
 import { isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
 import { isPlaceholder, maybeInBrackets, maybePlaceholder } from './placeholders'
@@ -78,7 +78,9 @@ export class Compared {
     if (cells && others) return nameOf(others).includes(nameOf(cells))
     const [line, now] = [this.old[own]!, this.new[at]!]
     const beginningOf = ({ words }: Spoken) => words.replace(/[\d.一二三四五六七八九十两]+/g, '').slice(0, 2)
-    return (line.number !== '' && line.number === now.number) || beginningOf(line) === beginningOf(now)
+    if (line.number === '' || line.number !== now.number) return beginningOf(line) === beginningOf(now)
+    // "第三条" with other words may come before the one that has that number now. Of short items, the number decides.
+    return kindOfItem(now) !== '' || likeness({ ...line, number: '' }, now) >= ALIKE
   }
 
   /**

@@ -2,8 +2,8 @@
  * One line may hold several entries: "甲方（盖章）：　　签字日期：2027年3月1日". Whoever
  * quotes the label of one alone means what stands behind that, too.
  */
-import type { Line } from './lines'
-import type { Passage } from './passage-forms'
+import { type Line, numberAt } from './lines'
+import { maybeGone, type Passage } from './passage-forms'
 
 const GAP = /[^\S\n]{2,}|[\t\u3000]/
 
@@ -17,5 +17,14 @@ export function withWholeEntry(lines: readonly Line[], passage: Passage): Passag
   const { old, now, isMore } = passage
   const isLabelOf = (entry: string) => entry.startsWith(old) && /^[：:]\s*\S/.test(entry.slice(old.length))
   const found = !isMore && isLabelOf(now) ? only(entriesIn(lines).flat().filter(isLabelOf)) : undefined
-  return found === undefined ? passage : { ...passage, old: found }
+  return found === undefined ? withItsNumber(passage) : { ...passage, old: found }
+}
+
+/** "4. 赵敏" that becomes "周涛" is still the fourth. Whoever wants no number writes the same words without it. */
+function withItsNumber(passage: Passage): Passage {
+  const { old, now, isMore } = passage
+  const { label } = numberAt(old)
+  const isItem = label !== '' && !/\d$/.test(label) && !/\n/.test(old + now)
+  const isOther = now !== '' && !/^\d/.test(now) && !numberAt(now).label && !maybeGone(now) && !old.endsWith(now)
+  return isItem && isOther && !isMore ? { ...passage, now: label + now } : passage
 }

@@ -246,6 +246,15 @@ test.each([
   expect(changedText(text, answer, '签字日期往后推三天').content).toBe(text.replace('1日', '4日'))
 })
 
+test.each([
+  ['【原文】2. 赵敏【改为】周涛', '2. 周涛'],
+  ['【原文】2. 赵敏【改为】赵敏', '赵敏'],
+])('an item that says something else keeps its number: %s', (answer, now) => {
+  expect(changedText('值班\n\n1. 张伟\n2. 赵敏\n', `${answer}\n【完】`, '第2班换人').content).toBe(
+    `值班\n\n1. 张伟\n${now}\n`,
+  )
+})
+
 test.each(['签字日期：2027年3月4日', '2027年3月4日'])(
   'whoever answers one entry alone is asked where it stands: %j',
   answer => {

@@ -481,6 +481,7 @@ test.each([
   ['表里加一个型号', '| QW-300 | 5400 |'],
   ['交货一节补充运费', '运费由买方承担。'],
   ['夜班也写上', '夜间泵房每周检修两次，由值班长安排。'],
+  ['夜班也要锁门', '二、夜班值班员负责锁门，每日22:00到岗。'],
 ])('new text alone has no place until its author names one: %s', (wish, version) => {
   const { content, unplaced } = changedText(MARKDOWN, version, wish)
   expect([content, unplaced.length]).toEqual([MARKDOWN, 1])
