@@ -13,6 +13,7 @@ test.each([
     '【原文】第四条 付款。\n【此后新增】\n**第五条** 保密。',
     '第四条 付款。 ↓\n\n**第五条** 保密。',
   ],
+  ['what was bold is so on both sides', '【原文】**更新**：一\n【改为】**更新**：二', '**更新**：一 → **更新**：二'],
   ['a label in bold goes whole', '**【原文】**30天\n**【改为】**45天', '30天 → 45天'],
 ])('%s, also while the text comes sign by sign', (_what, changes, said) => {
   const shown = new ShownText()

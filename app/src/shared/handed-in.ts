@@ -132,12 +132,18 @@ export class ShownText {
   private _withArrows(text: string): string {
     const paired = text.replace(
       PAIR,
-      (_pair, passage: string, label: string) =>
-        MARK + passage.replace(/^[\s*：:]+/, '') + (label === '改为' ? ARROW : PLUS),
+      (_pair, passage: string, label: string) => MARK + withoutLabel(passage) + (label === '改为' ? ARROW : PLUS),
     )
     this.hasPairs ||= paired !== text
     return this.hasPairs ? paired.replace(CLOSING, MARK).replaceAll('【此后新增】', PLUS) : paired
   }
+}
+
+/** Without what ends the label of a passage. Stars that are closed in its first line are its own. */
+function withoutLabel(passage: string): string {
+  const [label = ''] = /^[\s*：:]+/.exec(passage) ?? []
+  const [stars, said] = [label.split(/[^*]/).at(-1)!, passage.slice(label.length)]
+  return stars && said.split('\n')[0]!.includes(stars) ? `\n${stars}${said}` : said
 }
 
 export function withoutMarks(text: string, isMarked = false): string {

@@ -74,13 +74,15 @@ const saysJust = ({ text, number = '' }: Line, said: string): boolean =>
 
 const RUN = /<w:r(?: [^<>]*)?>(<w:rPr>(?:(?!<\/?w:rPr>).)*<\/w:rPr>)?<w:t(?: [^<>]*)?>([^<]*)<\/w:t><\/w:r>/gs
 
-/** Blanks have the look of what stands before them. */
-function withBoldWords(source: string, runs: readonly Run[]): string {
+/** Blanks have the look of what stands before them. Other words are bold no longer, unless they are `kept`. */
+function withBoldWords(source: string, runs: readonly Run[], kept?: string): string {
   if (!runs.some(({ bold }) => bold)) return source
   const lettersOf = (words: string) => words.replace(/\s/g, '')
   const own = Array.from(source.matchAll(RUN), ([, , text = '']) => lettersOf(decodeEntities(text))).join('')
-  const start = own.indexOf(lettersOf(runs.map(({ text }) => text).join('')))
-  if (start < 0) return source
+  const said = lettersOf(runs.map(({ text }) => text).join(''))
+  // What they begin with may be a number of Word's.
+  const start = said.endsWith(own) ? own.length - said.length : own.indexOf(said)
+  if (start < 0 && !said.endsWith(own)) return source
   const isMeant = new Set<number>()
   let place = start
   for (const { text, bold } of runs) {
@@ -98,10 +100,25 @@ function withBoldWords(source: string, runs: readonly Run[]): string {
       if (last?.isBold === isMeant.has(at)) last.text += sign
       else parts.push({ text: sign, isBold: isMeant.has(at) })
     }
-    if (isBold(look) || !parts.some(part => part.isBold)) return run
+    const isOther = (part: { text: string }) => kept !== undefined && !kept.includes(part.text.trim())
+    if (parts.every(part => part.isBold === isBold(look) || (isBold(look) && !isOther(part)))) return run
     const inBold = `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>`
-    return parts.map(part => `<w:r>${part.isBold ? inBold : look}${textXml(part.text)}</w:r>`).join('')
+    const plain = look.replace(/<w:b(?:Cs)?\/>/g, '').replace('<w:rPr></w:rPr>', '')
+    return parts
+      .map(part => `<w:r>${part.isBold ? inBold : isOther(part) ? plain : look}${textXml(part.text)}</w:r>`)
+      .join('')
   })
+}
+
+/**
+ * New words of a paragraph that is bold in parts. Where their author marks some as such, the others aren't: they may have
+ * taken the place of bold ones.
+ */
+export function withBoldAsMarked(source: string, old: string, now: string): string {
+  const runs = now.includes('**') ? emphasisRuns(now) : []
+  const looks = new Set(Array.from(source.matchAll(RUN), ([, look = '', text = '']) => text.trim() && isBold(look)))
+  if (!runs.some(({ bold }) => bold) || !looks.has(true) || !looks.has(false)) return source
+  return withBoldWords(source, runs, old)
 }
 
 /** What Word wants behind a paragraph's place among its properties. */

@@ -71,6 +71,12 @@ test.each<[string, string[], string, string]>([
     paragraph('', look('Bank:', 'b'), '<w:r><w:tab/><w:t xml:space="preserve">Suzhou</w:t></w:r>'),
   ],
   [
+    'a translation, in which its author says what is bold',
+    [paragraph('', look('交货期：收到预付款后'), look('75天', 'b'), look('。'))],
+    '【原文】交货期：收到预付款后75天。【改为】Delivery: **75 days** after the deposit.',
+    look('75 days', 'b') + look(' after the deposit.'),
+  ],
+  [
     'a title that its author puts in the middle',
     [paragraph(INDENTED, look('Signed.'))],
     '【原文】Signed.【此后新增】<p align="center">List of sites</p>',

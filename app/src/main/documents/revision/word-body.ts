@@ -3,6 +3,7 @@ import { withoutEmphasis } from '../emphasis'
 import { type XmlElement, XmlReader } from '../office-file/xml'
 import type { Block, Paragraph } from '../word-file/blocks'
 import { drawnText, lineOf, noteText, paragraphText, TextWriter } from '../word-file/text'
+import { withBoldAsMarked } from './asked-looks'
 import { type Body, DRAWN, endOf, type Piece } from './body'
 import { rowsOf } from './cell-looks'
 import { inUsualSigns, type Line, numberAt, withoutShown } from './lines'
@@ -124,13 +125,12 @@ class Pieces {
       hanging: hangingOn(first),
       rest: isDrawnKept => restOf(source, isDrawnKept ? drawnIn(source) : ''),
       ...(others.length === 0 && {
-        reworded: now =>
-          withWords(
-            source,
-            lines.map(({ text }) => text).join('\n'),
-            now.flatMap(said).join('\n'),
-            now.some(line => line?.isQuoted),
-          ),
+        reworded: now => {
+          const old = lines.map(({ text }) => text).join('\n')
+          const isQuoted = now.some(line => line?.isQuoted)
+          const written = withWords(source, old, now.flatMap(said).join('\n'), isQuoted)
+          return written && now.length === 1 && now[0] ? withBoldAsMarked(written, old, now[0].text) : written
+        },
       }),
     })
   }

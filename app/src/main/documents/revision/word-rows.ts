@@ -1,5 +1,6 @@
 /** Rows of tables in Word files: their cells with other texts, with other columns, and new rows beside them. */
 import { withoutEmphasis } from '../emphasis'
+import { withBoldAsMarked } from './asked-looks'
 import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { rowsOf, withLookOfWord } from './cell-looks'
 import { withoutShown } from './lines'
@@ -72,7 +73,10 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
     like = source
     if (!text) changed += own === undefined ? source : paragraphFrom(source, own)
     else if (own !== undefined)
-      changed += own === text ? source : (withWords(source, text, withoutEmphasis(own).trim(), isQuoted) ?? source)
+      changed +=
+        own === text
+          ? source
+          : withBoldAsMarked(withWords(source, text, withoutEmphasis(own).trim(), isQuoted) ?? source, text, own)
   }
   changed += more.map(line => paragraphFrom(like, line)).join('')
   const [first] = cell.lines
