@@ -92,6 +92,10 @@ const GROUPS = [
   '\t小计\t\t-5\t',
 ]
 const withoutPrice = (row: string) => row.split('\t').toSpliced(2, 1).join('\t')
+const firstLast = (row: string) => {
+  const [first = '', ...others] = row.split('\t')
+  return [...others, first].join('\t')
+}
 const changedRows = (now: (row: string) => string) =>
   GROUPS.map(row => `【原文】${row}\n【改为】${now(row)}`).join('\n')
 const movedRows = (now: (row: string) => string) =>
@@ -136,6 +140,12 @@ test.each([
     'a group dissolved into the one above it',
     `【原文】${GROUPS.slice(4).join('\n')}【改为】（删除）\n【原文】${GROUPS[3]}【此后新增】\tK3\t5\t-5\t\n\t小计\t\t-5\t`,
     [...GROUPS.slice(0, 4), '\tK3\t5\t-5\t', GROUPS[5]!],
+  ],
+  ['its first column at the end', changedRows(firstLast), GROUPS.map(firstLast)],
+  [
+    'rows of other groups in its places',
+    `【原文】${GROUPS[2]}【改为】乙\tK3\t5\t-5\t`,
+    [GROUPS[0]!, GROUPS[1]!, '乙\tK3\t5\t-5\t', `甲${GROUPS[3]}`, ...GROUPS.slice(4)],
   ],
   [
     'a group that moves, and a column less',

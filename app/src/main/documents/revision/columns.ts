@@ -60,7 +60,7 @@ export function inColumns(
     for (const own of rows) {
       const at = plan.reworded.get(own)
       if (plan.removed.has(own) || (at === undefined && isSame)) continue
-      const row = withCells({ text: '', level: 0 }, cellsOf(rowsNow.get(own), lines[own]!.cells!))
+      const row = withCells({ text: '', level: 0 }, cellsOf(rowsNow.get(own), inEachColumn(lines[own]!)))
       plan.reworded.set(own, written.push(isSame ? row : { ...row, columns: layout }) - 1)
     }
     for (const at of added) written[at] = withCells(version[at]!, cellsOf(version[at]!.cells, []))
@@ -118,6 +118,10 @@ export function withoutColumn(
   return (quoted, now) => quoted.some((line, at) => lost.has(widths(line, now[at])))
 }
 
+/** What a wide cell says it says of all its columns, wherever they go. */
+const inEachColumn = ({ cells = [], starts }: Line): readonly string[] =>
+  starts ? cells.map((_, column) => cells[starts.findLast(start => start <= column)!]!) : cells
+
 /** It isn't what somebody has written any longer. */
 const withCells = ({ written: _, ...line }: NewLine, cells: string[]): NewLine => ({
   ...line,
@@ -163,6 +167,8 @@ function columnsFor(
   const isAlike = wish === undefined && said.length > 1 && said.every(({ now }) => now.length === width)
   const isHead = first?.own === head.cells && (!head.starts || isAlike)
   const isMerged = !isHead && rows.some(own => lines[own]!.starts !== undefined)
+  if (first && isMeant && isEven && width === count && first.own === head.cells && hasMerged(lines, rows))
+    return inNewOrder(first.own, first.now)
   if (!first || !isMeant || !isEven || width === count || (isMerged && width < count)) return undefined
   const worth = (old: number, at: number) =>
     said.reduce((sum, { own, now }) => {
@@ -189,6 +195,30 @@ function columnsFor(
     if (nextOld < count) columns.push({ old: old++, at: at++ })
   }
   return columns
+}
+
+const hasMerged = (lines: readonly Line[], rows: readonly number[]): boolean =>
+  rows.some(own => lines[own]!.starts !== undefined || lines[own]!.typed !== undefined)
+
+/** Where a head gives back its names in another order, each with the free places of its wide cell. */
+function inNewOrder(own: readonly string[], now: readonly string[]): { old: number; at: number }[] | undefined {
+  const blocksIn = (head: readonly string[]) => {
+    const starts = head.flatMap((name, at) => (lettersOf(name) || at === 0 ? at : []))
+    return starts.map((start, index) => ({
+      name: lettersOf(head[start]),
+      start,
+      end: starts[index + 1] ?? head.length,
+    }))
+  }
+  const [old, blocks] = [blocksIn(own), blocksIn(now)]
+  const order = blocks.flatMap(({ name }) => old.filter(block => block.name === name))
+  const isSame = order.every((block, index) => block === old[index])
+  const isWhole = order.length === old.length && blocks.length === old.length
+  if (isSame || !isWhole) return undefined
+  if (blocks.some(({ start, end }, index) => end - start !== order[index]!.end - order[index]!.start)) return undefined
+  return order
+    .flatMap(({ start, end }) => Array.from({ length: end - start }, (_, index) => start + index))
+    .map((column, at) => ({ old: column, at }))
 }
 
 /** Those that are worth most together, in the order of both. */

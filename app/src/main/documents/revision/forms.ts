@@ -62,6 +62,8 @@ export class Form {
       // Where a label is another one now, no cell is filled.
       if (isRow && this._cellsOf(own).some(cell => !isRoom(cell) && !said.cells!.some(each => isSame(each, cell))))
         continue
+      // Nor is one where a whole row has its texts in other columns now.
+      if (isWhole && isMoved(this._cellsOf(own), said.cells!)) continue
       const parts = partsOf(said, this._labelsOf(own), isQuoted)
       const rows = this._filledRow(own, said.cells) ?? this._filledBy(own, parts, isWhole)
       if (!rows) continue
@@ -182,6 +184,12 @@ export class Form {
     return rows.length > 0 ? rows : undefined
   }
 }
+
+const isMoved = (own: readonly string[], now: readonly string[]): boolean =>
+  own.some((cell, place) => {
+    const [text, said] = [lettersOf(cell), lettersOf(now[place]!)]
+    return text !== '' && said !== text && now.some(each => lettersOf(each) === text)
+  })
 
 const endOf = (cells: readonly string[] = []): number => cells.findLastIndex(cell => cell.trim())
 

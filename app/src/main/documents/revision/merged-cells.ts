@@ -3,7 +3,19 @@
  * row that has lost its group would belong to the one above.
  */
 import type { Piece } from './body'
-import { BEFORE_MERGE, BEGINNING, type Cell, cellAt, cellsWithWidths, lastRowIn, MERGED, startsOf } from './word-cells'
+import { wordsIn } from './paragraph-words'
+import {
+  BEFORE_MERGE,
+  BEGINNING,
+  type Cell,
+  cellAt,
+  cellsWithWidths,
+  lastRowIn,
+  MERGED,
+  newCell,
+  startsOf,
+  withWidth,
+} from './word-cells'
 import { childIn, elementsIn } from './word-elements'
 
 /**
@@ -53,39 +65,87 @@ export function joinsAbove(cell: Cell, row: readonly Cell[], rows: readonly (rea
 }
 
 const GONE = '<w:tr w:gone="1">'
+const SAYS = / w:says="([^"]*)"/
 
 /** What stands in the place of a row that is to go, until all of its table is known. */
 export const goneRow = (row: string): string => (MERGED.test(row) ? row.replace(/^<w:tr\b[^<>]*>/, GONE) : '')
 
-const textIn = (cell: string): string =>
-  Array.from(cell.matchAll(/<w:t(?: [^<>]*)?>([^<]*)/g), ([, text]) => text).join('')
+/** A cell that belongs to the one above, with what a new version says there. That may be what another group is called. */
+export const sayingCell = (cell: string, words: string): string =>
+  cell.replace('<w:tc', () => `<w:tc w:says="${encodeURIComponent(words)}"`)
 
-/** The table without the rows that are gone. What their merged cells say is said by the next row then. */
-export function withGroupsKept(table: string): string {
-  if (!table.includes(GONE)) return table
-  const [element] = elementsIn(table)
-  const rows = elementsIn(element!.source.slice(...element!.inner)).map(({ source }) => source)
-  /** What each column says of the row above. */
-  const titles = new Map<number, string>()
-  for (const [at, row] of rows.entries()) {
-    const cells = /^<w:tr\b/.test(row) ? cellsWithWidths(row) : []
-    const isGone = row.startsWith(GONE)
-    for (const [index, column] of startsOf(cells).entries()) {
-      const { source } = cells[index]!
-      if (isBelow(source)) continue
-      if (!isGone) titles.set(column, textIn(source))
-      else if (rows[at + 1]?.startsWith('<w:tr') && titles.get(column) !== textIn(source))
-        rows[at + 1] = withTitle(rows[at + 1]!, column, source)
-    }
-    if (isGone) rows[at] = ''
-  }
-  return table.slice(0, element!.inner[0]) + rows.join('') + table.slice(element!.inner[1])
+const withoutSaying = (source: string): string => source.replace(new RegExp(SAYS, 'g'), '')
+
+/**
+ * The tables in a text without the rows that are gone. What the merged cells of these say is said by the next row then, and
+ * a row that has got to another group has a cell of its own.
+ */
+export function withGroupsKept(source: string): string {
+  if (!source.includes(GONE) && !SAYS.test(source)) return source
+  return elementsIn(source)
+    .map(element => {
+      const [start, end] = element.inner
+      const content = withGroupsKept(element.source.slice(start, end))
+      const kept = element.name === 'w:tbl' ? withoutSaying(rowsKept(content)) : content
+      return element.source.slice(0, start) + kept + element.source.slice(end)
+    })
+    .join('')
 }
 
+const wordsOf = (cell = ''): string => wordsIn(cell).replace(/\s/g, '')
 const isBelow = (cell: string): boolean => /<w:vMerge\b(?![^<>]*restart)/.test(childIn(cell, 'w:tcPr'))
 
-function withTitle(row: string, column: number, title: string): string {
-  const cells = cellsWithWidths(row)
-  const own = cells[startsOf(cells).indexOf(column)]?.source
-  return own && isBelow(own) ? row.replace(own, () => title) : row
+function rowsKept(table: string): string {
+  const rows = elementsIn(table).map(({ source }) => source)
+  /** The cells that say what group the row above belongs to, and what group others belonged to before, by columns. */
+  const [titles, before] = [new Map<number, string>(), new Map<number, string>()]
+  for (const [at, row] of rows.entries()) {
+    if (!/^<w:tr\b/.test(row)) continue
+    const cells = cellsWithWidths(row)
+    const isGone = row.startsWith(GONE)
+    const now = cells.map(({ source, width }, index) => {
+      const column = startsOf(cells)[index]!
+      const [title, old] = [titles.get(column), before.get(column)]
+      if (!isBelow(source)) {
+        if (isGone) leaveTitle(rows, at + 1, column, source, title)
+        else {
+          titles.set(column, source)
+          before.delete(column)
+        }
+        return source
+      }
+      const said = SAYS.exec(source)?.[1]
+      const words = said === undefined ? wordsOf(old) : decodeURIComponent(said).replace(/\s/g, '')
+      if (isGone || !title || words === '' || words === wordsOf(title)) return source
+      const own = words === wordsOf(old) ? old! : newCell(title, decodeURIComponent(said!), BEGINNING).source
+      if (own === old) before.delete(column)
+      else if (!old) before.set(column, title)
+      titles.set(column, withWidth(own, width))
+      return titles.get(column)!
+    })
+    rows[at] = isGone ? '' : withCellsIn(row, cells, now)
+  }
+  return rows.join('')
+}
+
+/** To the next row, if that belongs to the same group and nobody has said otherwise. */
+function leaveTitle(rows: string[], at: number, column: number, cell: string, title: string | undefined): void {
+  const row = rows[at] ?? ''
+  const cells = /^<w:tr\b/.test(row) ? cellsWithWidths(row) : []
+  const index = startsOf(cells).indexOf(column)
+  const next = cells[index]?.source
+  if (!next || !isBelow(next) || SAYS.test(next) || wordsOf(title) === wordsOf(cell)) return
+  const now = cells.map(({ source }, place) => (place === index ? cell : source))
+  rows[at] = withCellsIn(row, cells, now)
+}
+
+/** Two of them may be alike. */
+function withCellsIn(row: string, cells: readonly { source: string }[], now: readonly string[]): string {
+  let [changed, at] = ['', 0]
+  for (const [index, { source }] of cells.entries()) {
+    const start = row.indexOf(source, at)
+    changed += row.slice(at, start) + now[index]!
+    at = start + source.length
+  }
+  return changed + row.slice(at)
 }

@@ -1,4 +1,7 @@
 /** The cells of a row in a Word table, and how they are merged with others. */
+import { withoutEmphasis } from '../emphasis'
+import { paragraphFrom } from './new-paragraph'
+import { wordsIn } from './paragraph-words'
 import { childIn, type Element, elementsIn, WRAPPERS } from './word-elements'
 
 /** Also those that stand in a control. */
@@ -58,3 +61,24 @@ export const withWidth = (cell: string, width: number): string => {
 export const MERGED = /<w:vMerge\b[^<>]*\/>/
 export const BEGINNING = '<w:vMerge w:val="restart"/>'
 export const BEFORE_MERGE = /^<w:tc\b[^<>]*><w:tcPr>(?:<w:(?:cnfStyle|tcW|gridSpan)\b[^<>]*\/>)*/
+
+/** With as many lines as the other cell, each looks like its own there, with the same room for a seal between them. */
+function linesLike(paragraphs: readonly Element[], text: string): string {
+  const lines = text.split('\v')
+  const says = ({ source }: Element) => wordsIn(source).trim() !== ''
+  return lines.length > 1 && paragraphs.filter(says).length === lines.length
+    ? paragraphs.map(own => (says(own) ? paragraphFrom(own.source, lines.shift()!) : own.source)).join('')
+    : lines.map(line => paragraphFrom(paragraphs[0]?.source ?? '<w:p/>', line)).join('')
+}
+
+export function newCell(like: string, text: string, merged = ''): Cell {
+  const look = childIn(like, 'w:tcPr')
+    .replace(MERGED, '')
+    .replace(/<w:gridSpan\b[^<>]*\/>/, '')
+  const paragraphs = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).filter(({ name }) => name === 'w:p')
+  const opening = `<w:tc>${look}`.replace(BEFORE_MERGE, `$&${merged}`)
+  const source = `${opening}${linesLike(paragraphs, text)}</w:tc>`
+  const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
+  const said = withoutEmphasis(text)
+  return { name: 'w:tc', source, inner, text: said, lines: [], hasTable: false, width: 1, isMerged: false }
+}

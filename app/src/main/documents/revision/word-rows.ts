@@ -5,11 +5,10 @@ import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { rowsOf, withLookOfWord } from './cell-looks'
 import { withoutShown } from './lines'
 import type { NewList } from './list-places'
-import { joinsAbove } from './merged-cells'
+import { joinsAbove, sayingCell } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
 import { withControlsFilled, withWords, wordsIn } from './paragraph-words'
 import {
-  BEFORE_MERGE,
   BEGINNING,
   type Cell,
   type CellLine,
@@ -17,11 +16,12 @@ import {
   cellsWithWidths,
   lastRowIn,
   MERGED,
+  newCell,
   startsOf,
   type Wide,
   withWidth,
 } from './word-cells'
-import { childIn, type Element, elementsIn } from './word-elements'
+import { childIn, elementsIn } from './word-elements'
 
 const saying = ({ lines }: Cell): readonly CellLine[] => lines.filter(({ text }) => text)
 
@@ -130,26 +130,21 @@ export function withCells(
     const start = source.indexOf(cell.source, at)
     const end = start + cell.source.length
     const words = withoutEmphasis(wanted[index]!).trim()
-    const column = startsOf(cells)[index]!
-    if (now.titles?.has(column)) {
-      const title = rows.slice(0, rows.indexOf(own)).findLast(row => row[index]?.isMerged === false)?.[index] ?? cell
-      changed += source.slice(at, start) + withWidth(newCell(title.source, words, BEGINNING).source, cell.width)
-      at = end
-      continue
-    }
     const isSame =
       [cell.text, cell.above].some(text => words.replace(/\s/g, '') === text?.replace(/\s/g, '')) &&
       !isPartedAnew(cell, words)
-    if (!isSame && (cell.hasTable || cell.isMerged)) return undefined
-    const said = isSame
-      ? cell.source
-      : cell.text.trim()
-        ? (withLookOfWord(cell, words, rows) ??
-          withLines(cell, wanted[index]!, now.isQuoted) ??
-          (cell.lines.some(({ number }) => number)
-            ? undefined
-            : withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted)))
-        : withNewText(cell, words, sizedRow(row, own, rows), cells)
+    if (!isSame && cell.hasTable) return undefined
+    const said = cell.isMerged
+      ? sayingCell(cell.source, words)
+      : isSame
+        ? cell.source
+        : cell.text.trim()
+          ? (withLookOfWord(cell, words, rows) ??
+            withLines(cell, wanted[index]!, now.isQuoted) ??
+            (cell.lines.some(({ number }) => number)
+              ? undefined
+              : withWords(cell.source, cell.text, words.replaceAll('\v', ' '), now.isQuoted)))
+          : withNewText(cell, words, sizedRow(row, own, rows), cells)
     if (said === undefined) return undefined
     const isJoined = !isSame && !words && joinsAbove(cell, own, rows)
     changed += source.slice(at, start) + (isJoined ? said.replace(MERGED, '<w:vMerge/>') : said)
@@ -214,15 +209,6 @@ const LOOK = /<w:r>(?:<w:rPr>(.*?)<\/w:rPr>|<w:rPr\/>)?/g
 const BEHIND_SIZE = /<w:(?:szCs|highlight|u|effect|bdr|shd|fitText|vertAlign|rtl|cs|em|lang|eastAsianLayout)\b|$/
 const withSize = (look: string, size: string): string =>
   `<w:r><w:rPr>${look.replace(BEHIND_SIZE, next => size + next)}</w:rPr>`
-
-/** With as many lines as the other cell, each looks like its own there, with the same room for a seal between them. */
-function linesLike(paragraphs: readonly Element[], text: string): string {
-  const lines = text.split('\v')
-  const says = ({ source }: Element) => wordsIn(source).trim() !== ''
-  return lines.length > 1 && paragraphs.filter(says).length === lines.length
-    ? paragraphs.map(own => (says(own) ? paragraphFrom(own.source, lines.shift()!) : own.source)).join('')
-    : lines.map(line => paragraphFrom(paragraphs[0]?.source ?? '<w:p/>', line)).join('')
-}
 
 /** Some repeat what a wide cell says in each of its columns. */
 const isOther = ({ text }: Cell, said: string): boolean => said.trim() !== '' && said.trim() !== text.trim()
@@ -300,18 +286,6 @@ function withColumns(
     for (; written < end; written++) source += cells[written]!.source
   }
   return { source: source + row.slice(at), cells }
-}
-
-function newCell(like: string, text: string, merged = ''): Cell {
-  const look = childIn(like, 'w:tcPr')
-    .replace(MERGED, '')
-    .replace(/<w:gridSpan\b[^<>]*\/>/, '')
-  const paragraphs = elementsIn(like.slice(...elementsIn(like)[0]!.inner)).filter(({ name }) => name === 'w:p')
-  const opening = `<w:tc>${look}`.replace(BEFORE_MERGE, `$&${merged}`)
-  const source = `${opening}${linesLike(paragraphs, text)}</w:tc>`
-  const inner: Cell['inner'] = ['<w:tc>'.length, source.length - '</w:tc>'.length]
-  const said = withoutEmphasis(text)
-  return { name: 'w:tc', source, inner, text: said, lines: [], hasTable: false, width: 1, isMerged: false }
 }
 
 const asCell = (source: string): Cell => {
