@@ -245,6 +245,19 @@ test.each([
   expect(withDocx(file, "show('|'.join(c.text for c in d.tables[0].columns[0].cells))")).toBe(titles)
 })
 
+test('a new row with free cells is no sum, though that has its texts in the same places', async () => {
+  const free = (group: string, merge: string, name: string) =>
+    cell(group, merge) + [name, '', '', ''].map(text => cell(text)).join('')
+  const rows = [
+    item('房间', '', '床号'),
+    free('301', BEGIN, '1'),
+    free('', BELOW, '2'),
+    cell('合计') + cell('空2张', wide(4)),
+  ]
+  const file = await changedTable(rows, '【原文】\t2\t\t\t【此后新增】302\t3\t\t\t')
+  expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([5, 5, 5, 5, 2])
+})
+
 test('a row that goes into another group leaves the next one in its own', async () => {
   const below = ['物料', '工具'].map(name => item('', BELOW, name))
   const file = await changedTable(

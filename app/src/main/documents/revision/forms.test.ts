@@ -138,6 +138,12 @@ test.each([
     ['日期|班次|吗啡', '28日|夜班|4', '|早班|3', '|中班|2', '29日|夜班|1'],
   ],
   [
+    'nothing, where a row with the same label has its columns in another order',
+    ['日期|时间|脉搏|血压', '|18:00|82|130', '|18:00||'],
+    pairs(['\t18:00\t82\t130', '\t18:00\t130\t82']),
+    ['日期|时间|脉搏|血压', '|18:00|130|82', '|18:00||'],
+  ],
+  [
     'records that come between two rows, in the free ones there',
     ['时间|入量|签名', '7:00|250|王芳', '||', '||', '小计||', '19:30||'],
     pairs(['7:00\t250\t王芳\n\t\t\n\t\t\n小计\t\t', '7:00\t250\t王芳\n11:30\t160\t李敏\n\t\t\n小计\t410\t']),

@@ -47,8 +47,9 @@ export class Form {
   }
 
   /** Whether what somebody writes of a row is no more than its cells and what is to stand in free ones. */
-  fill(said: Pick<Line, 'text' | 'cells'>, isQuoted = false): number | undefined {
-    const rows = [...new Set(labelsIn(said).flatMap(label => this._rows.get(label) ?? []))]
+  fill(said: Pick<Line, 'text' | 'cells'>, isQuoted = false, meant?: ReadonlySet<number>): number | undefined {
+    const named = new Set(labelsIn(said).flatMap(label => this._rows.get(label) ?? []))
+    const rows = [...named].filter(own => meant?.has(own) !== false)
     // Labels may stand there several times, and a form is filled from top to bottom.
     const isBehind = (own: number) => own >= this._last
     for (const own of [...rows.filter(isBehind), ...rows.filter(own => !isBehind(own))]) {
@@ -90,10 +91,20 @@ export class Form {
       : wanted.filter(({ text }) => !quoted.some(line => lettersOf(line.text) === lettersOf(text)))
     if (said.length === 0 || said.length > quoted.length) return false
     const before = new Map(this._filled)
-    if (said.every(line => this.fill(line, true) !== undefined)) return true
+    const meant = this._rowsSaying(quoted)
+    if (said.every(line => this.fill(line, true, meant) !== undefined)) return true
     this._filled.clear()
     for (const [own, cells] of before) this._filled.set(own, cells)
     return false
+  }
+
+  /** Whoever quotes whole rows means no others that have a label of theirs. */
+  private _rowsSaying(quoted: readonly Line[]): ReadonlySet<number> | undefined {
+    const texts = new Set(quoted.map(({ text }) => lettersOf(text)))
+    const own = [...this._lines.keys()].filter(
+      own => this._lines[own]!.cells && texts.has(lettersOf(this._lines[own]!.text)),
+    )
+    return own.length > 0 ? new Set(own) : undefined
   }
 
   /** Whether it is a cell of its own, and not a part of the one beside or above it. */

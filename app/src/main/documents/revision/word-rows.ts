@@ -3,7 +3,7 @@ import { withoutEmphasis } from '../emphasis'
 import { withBoldAsMarked } from './asked-looks'
 import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { rowsOf, withLookOfWord } from './cell-looks'
-import { withoutShown } from './lines'
+import { type Line, withoutShown } from './lines'
 import type { NewList } from './list-places'
 import { joinsAbove, sayingCell } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
@@ -360,7 +360,10 @@ function withOwnList(cell: string, newList: NewList): string {
 /** Titles of groups and sums go over several columns. Such a new row looks like those with texts in the same places, and others don't. */
 function rowLike(beside: string, texts: readonly string[], near: readonly Piece[]): string {
   const filledIn = (cells: readonly string[]) => cells.flatMap((text, at) => (text.trim() ? at : [])).join()
-  const same = near.find(({ lines: [line] }) => line!.starts && filledIn(line!.cells!) === filledIn(texts))
+  const saysThere = ({ cells = [], typed = '' }: Line) =>
+    [cells, typed.split('\t')].some(own => filledIn(own) === filledIn(texts))
+  const nearest = near.find(({ lines: [line] }) => saysThere(line!))
+  const same = nearest?.lines[0]?.starts && nearest
   const cells = cellsWithWidths(beside)
   const isWide = cells.some(({ width }) => width > 1)
   // As it is now: its table may have got a column.
