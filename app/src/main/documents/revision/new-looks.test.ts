@@ -35,6 +35,26 @@ test.each<[string, string[], string, string]>([
     paragraph('', look('议案四：选举监事', 'b', RED)),
   ],
   [
+    'another agent in a form, underlined where the first one is',
+    [
+      paragraph(
+        '',
+        look('受托人：'),
+        look(' 周文斌 ', 'u w:val="single"'),
+        look('  性别：'),
+        look(' 男', 'u w:val="single"'),
+      ),
+    ],
+    '【原文】受托人： 周文斌   性别： 男【此后新增】受托人： 沈婷   性别： 女',
+    paragraph(
+      '',
+      look('受托人：'),
+      look(' 沈婷 ', 'u w:val="single"'),
+      look('  性别：'),
+      look(' 女', 'u w:val="single"'),
+    ),
+  ],
+  [
     'a person, with the name in bold',
     [paragraph('', look('Priya Nair', 'b'), look(', reporter, ext. 121'))],
     '【原文】Priya Nair, reporter, ext. 121【此后新增】Tom Hale, reporter, ext. 122',

@@ -54,12 +54,45 @@ export function paragraphFrom(source: string, text: string): string {
         .join('')
     })
   const before = (/^\s/.test(text) ? '' : indent) + text.slice(0, from)
-  const written = [
+  const parts = text.includes('**') ? undefined : partsLike(segments, text, ({ start }) => lookAt(start))
+  const written = parts?.map(part => runs(part.text, part.look.replace(OF_ITS_PARAGRAPH, ''))) ?? [
     ...(before ? runs(before) : []),
     ...(to > from ? runs(text.slice(from, to), lookAt(label!.start)) : []),
     ...runs(text.slice(to)),
   ]
   return `<w:p>${properties}${written.join('')}</w:p>`
+}
+
+interface Part {
+  text: string
+  look: string
+}
+
+/** A line of a form with several labels: "受委托人：＿周文斌＿　性别：＿男＿". One with the same labels has each part look as there. */
+function partsLike(
+  segments: readonly Segment[],
+  text: string,
+  lookOf: (segment: Segment) => string,
+): Part[] | undefined {
+  const own: Part[] = []
+  for (const segment of segments.filter(({ text: said }) => said)) {
+    const [last, look] = [own.at(-1), lookOf(segment)]
+    if (last && shownBy(last.look) === shownBy(look)) last.text += segment.text
+    else own.push({ text: segment.text, look })
+  }
+  const isLabel = (_part: Part, at: number) => at % 2 === 0
+  const isForm = own.length > 2 && own.every((part, at) => shownBy(part.look) === shownBy(own[at % 2]!.look))
+  if (!isForm || own.filter(isLabel).some(part => !part.text.trim())) return undefined
+  const parts: Part[] = []
+  let end = 0
+  for (const label of own.filter(isLabel)) {
+    const at = text.indexOf(label.text, end)
+    if (at < 0 || (end === 0 && at > 0)) return undefined
+    if (at > end) parts.push({ text: text.slice(end, at), look: own[1]!.look })
+    parts.push(label)
+    end = at + label.text.length
+  }
+  return end < text.length ? [...parts, { text: text.slice(end), look: own[1]!.look }] : parts
 }
 
 interface Label {
