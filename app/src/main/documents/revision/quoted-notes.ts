@@ -45,11 +45,26 @@ export async function withNotes(file: NewPackage, version: string, body: string,
   const passages = passagesIn(version)
   let now = outcome
   for (const kind of KINDS) {
+    await takeOutNotes(file, kind, body)
     const { wishes, added } = wishesIn(passages, kind, now.unplaced)
     if (wishes.length > 0) now = await withOldNotes(file, kind, wishes, body, now)
     if (added.length > 0) now = await withNewNotes(file, kind, added, now)
   }
   return now
+}
+
+/** With its mark, a note is gone. Left in the file, anybody could read it there, and LibreOffice shows it in place of another. */
+async function takeOutNotes(file: NewPackage, { item }: Kind, body: string): Promise<void> {
+  const [part] = await file.texts(`${item}s`)
+  if (!part) return
+  const idsIn = (text: string) => new Set(Array.from(text.matchAll(markOf(item)), ([, id = '']) => id))
+  const gone = idsIn(body)
+  await changeBody(file, own => {
+    for (const id of idsIn(own)) gone.delete(id)
+    return own
+  })
+  for (const { id, source } of notesIn(part.content, item))
+    if (gone.has(id)) part.content = part.content.replace(source, '')
 }
 
 function wishesIn(passages: readonly Passage[], { label }: Kind, unplaced: readonly string[]) {

@@ -14,6 +14,7 @@ import { type Changed, wholeLines } from './body'
 import { linesOfAnswer } from './captions'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
+import { NewComments } from './new-comments'
 import { hasNumberReferences, withTrueReferences } from './number-references'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
 import { passagesIn } from './passage-forms'
@@ -22,6 +23,7 @@ import { withNotes } from './quoted-notes'
 import { QuotedRevisions } from './quoted-revisions'
 import { withSetIndices } from './set-indices'
 import { withSizes } from './sized-pictures'
+import { isTrackingAsked, withoutTrackingAsked, withTracking } from './tracked-changes'
 import type { Wanted } from './wish'
 import { wordBody } from './word-body'
 
@@ -57,12 +59,16 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     return withoutBlankPages(withSetIndices(content, own), own)
   }
   if ('text' in version) {
-    const revisions = new QuotedRevisions(version.text)
+    const comments = new NewComments(withoutTrackingAsked(version.text))
+    const uncommented = await comments.put(changed)
+    const revisions = new QuotedRevisions(comments.rest)
     const pictures = picturesNamedIn(revisions.rest, typeof file === 'string' ? dirname(file) : '')
     let body = ''
+    let before = ''
     const change = (tracked: string, written = pictures.text) => {
       const given = revisions.settled(tracked)
-      if (revisions.areThere && passagesIn(written).length === 0) {
+      before = given
+      if ((revisions.areThere || comments.count > 0) && passagesIn(written).length === 0) {
         body = given
         return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
       }
@@ -92,9 +98,10 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     outcome = await withPageEdges(changed, revisions.rest, body, outcome!)
     outcome = await withoutComments(changed, revisions.rest, outcome)
     outcome = await withNotes(changed, revisions.rest, body, outcome)
+    if (isTrackingAsked(version.text)) await changeBody(changed, own => withTracking(own, before))
     yield* changed.content()
-    outcome.changes += revisions.changes
-    outcome.unplaced.push(...revisions.unplaced, ...pictures.missing)
+    outcome.changes += revisions.changes + comments.count - uncommented.length
+    outcome.unplaced.push(...revisions.unplaced, ...uncommented, ...pictures.missing)
   } else {
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)
