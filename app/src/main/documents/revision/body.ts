@@ -218,7 +218,7 @@ const mergedIn = (row: string, merge: RegExp): number[] =>
   row.split(/<w:tc(?=[ >])/).flatMap((cell, at) => (merge.test(cell) ? at : []))
 
 /** Whether merged cells still say of each row what they say of it, or of those that it has been moved to. */
-function areTogether(order: readonly number[], rows: readonly number[], sources: readonly string[]): boolean {
+export function areTogether(order: readonly number[], rows: readonly number[], sources: readonly string[]): boolean {
   const below = new Map(rows.map(row => [row, mergedIn(sources[row]!, /<w:vMerge\b(?![^<>]*restart)/)]))
   const isAlike = (one: number, other: number) => below.get(one)!.join() === below.get(other)!.join()
   const above = new Map(rows.map((row, at) => [row, rows[at - 1]]))

@@ -329,7 +329,7 @@ function hasCellsOf({ cells = [] }: Line, { cells: others = [] }: Line): boolean
 }
 
 /** What ends a line within a cell is no blank then. */
-const withBreaks = ({ text, breaks = [] }: Line): string =>
+export const withBreaks = ({ text, breaks = [] }: Line): string =>
   breaks.reduce((marked, at) => `${marked.slice(0, at)}\v${marked.slice(at + 1)}`, text)
 
 /** Words that come between a line's end and a blank of their own belong to that line. */

@@ -258,6 +258,21 @@ test('a new row with free cells is no sum, though that has its texts in the same
   expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([5, 5, 5, 5, 2])
 })
 
+test('rows that leave their groups within one pair are in the groups that it has', async () => {
+  const row = (group: string, name: string) => `${group}\t${name}\t√\t\t0`
+  const old = [row('整理', '通道'), row('', '物料'), row('清扫', '地面'), row('', '货架'), row('清洁', '记录')]
+  const now = [row('整理', '物料'), row('清扫', '货架'), row('停用', '通道'), row('', '地面'), row('', '记录')]
+  const file = await changedTable(CHECKS, `【原文】${old.join('\n')}\n【改为】${now.join('\n')}`)
+  expect(withDocx(file, "show(['|'.join(c.text for c in r.cells[:2]) for r in d.tables[0].rows])")).toEqual([
+    '类别|内容',
+    '整理|物料',
+    '清扫|货架',
+    '停用|通道',
+    '停用|地面',
+    '停用|记录',
+  ])
+})
+
 test('a row that goes into another group leaves the next one in its own', async () => {
   const below = ['物料', '工具'].map(name => item('', BELOW, name))
   const file = await changedTable(

@@ -25,6 +25,7 @@ import { planOf } from './plan'
 import { withOwnPictures } from './quoted-pictures'
 import { withQuoted } from './quoted-text'
 import { withoutRemarks } from './remarks-on-changes'
+import { withRowsInPlace } from './rows-in-place'
 import { linesIn, textBody } from './text-body'
 import { type Wanted, Wish, wordsOf } from './wish'
 
@@ -55,7 +56,8 @@ function changed(body: Body, version: readonly NewLine[], plan: Plan, wish?: Wan
   const tables = placesIn(body).map(({ piece }) => body.pieces[piece]!.table ?? body.pieces[piece]!.block)
   const written = inColumns(lines, tables, version, plan, wish && wordsOf(wish))
   fillFreeRows(lines, written, plan)
-  return withChanges(body, withLinesWithin(body, written, plan), plan)
+  const inPlace = wish === undefined ? withRowsInPlace(body, written, plan) : written
+  return withChanges(body, withLinesWithin(body, inPlace, plan), plan)
 }
 
 /** Whoever answers one clause alone often leaves out its number, which stays. */

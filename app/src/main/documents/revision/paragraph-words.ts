@@ -265,10 +265,11 @@ const OF_FIELD =
   // Backtracks, but each element is closed.
   /<w:(?:fldChar|instrText|t)\b[^<>]*\/>|<w:(fldChar|instrText|t)\b.*?<\/w:\1>|<\/?w:fldSimple\b[^<>]*>/gs
 
+const CONTENT = '<w:sdtContent>'
 /** A box that Word lets people tick knows by itself whether it is, and with which sign. */
 export const withBoxesAsShown = (source: string): string =>
   source.replace(CONTROL, box => {
-    const [, content = ''] = /<w:sdtContent>(.*)<\/w:sdtContent>/s.exec(box) ?? []
+    const content = box.slice(box.indexOf(CONTENT) + CONTENT.length, box.lastIndexOf('</w:sdtContent>'))
     const [, shown = ''] = />([☐☑☒])</.exec(content) ?? []
     if (!/<w14:checkbox\b/.test(box)) return box
     // Whoever clicks on words that stand there now would tick them.
