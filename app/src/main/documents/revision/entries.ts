@@ -25,6 +25,12 @@ function withItsNumber(passage: Passage): Passage {
   const { old, now, isMore } = passage
   const { label } = numberAt(old)
   const isItem = label !== '' && !/\d$/.test(label) && !/\n/.test(old + now)
-  const isOther = now !== '' && !/^\d/.test(now) && !numberAt(now).label && !maybeGone(now) && !old.endsWith(now)
+  const isOther =
+    now !== '' &&
+    !/^\d/.test(now) &&
+    !numberAt(now).label &&
+    !now.includes(label.trim()) &&
+    !maybeGone(now) &&
+    !old.endsWith(now)
   return isItem && isOther && !isMore ? { ...passage, now: label + now } : passage
 }

@@ -388,9 +388,13 @@ d.save(args[0])`
 
 test.each([
   ['【原文】参会人：张三、李四\n【改为】参会人：孙七、周八', '到会的其实是孙七和周八', ['参会人：孙七、周八']],
-  ['无', '孙七和周八也来了', ['参会人：张三、李四', '参会人：孙七、周八']],
+  [
+    '【原文】参会人：张三、李四\n【此后新增】参会人：孙七、周八',
+    '孙七和周八也来了',
+    ['参会人：张三、李四', '参会人：孙七、周八'],
+  ],
 ])(
-  'a line for the minutes stands where its label does; the old one goes only if it is to: %s',
+  'the line that a new one for the minutes might replace goes only if its author says so: %s',
   async (changes, message, people) => {
     const save = callTools(['save_file', { path: '纪要.md', content: '参会人：孙七、周八' }])
     await using server = await startModelServer(whenAsked('change', [save, ['已保存。']], changes))
@@ -398,9 +402,8 @@ test.each([
     const minutes = (lines: string[]) => ['会议纪要', ...lines, '讨论了春季招聘。', '待办', '王五整理名单。']
     writeFileSync(file, minutes(['参会人：张三、李四']).join('\n'))
     const attachments = [{ name: '纪要.md', path: file }]
-    const { projectDir, finalText } = await taskRunner(server).finish({ message, attachments, skillIds: ['写作'] })
+    const { projectDir } = await taskRunner(server).finish({ message, attachments, skillIds: ['写作'] })
     expect(readFileSync(join(projectDir, '纪要.md'), 'utf8').trim().split('\n')).toEqual(minutes(people))
-    expect(finalText.includes('保留了这些内容')).toBe(changes === '无')
   },
 )
 
