@@ -1,10 +1,20 @@
-/** Where a text goes on with a new page. Markdown has no sign for that, so models write it as web pages do. */
+/**
+ * Where a text goes on with a new page, and whether its pages are wider than high. Markdown has no signs for that, so models
+ * write both as web pages do.
+ */
 const TAG = /<(div|p)\s[^<>]{1,200}>(?:\s{0,9}<\/\1>)?/gi
 const BREAKS = /\bbreak-(?:before|after)\s{0,9}:\s{0,9}(?:always|page)\b/i
+const WIDE = /\bsize\s{0,9}:\s{0,9}(?:a\d\s{1,9})?landscape\b/i
 
 export const NEW_PAGE_MARK = '<div style="page-break-before: always"></div>'
+export const WIDE_PAGES_MARK = '<div style="size: landscape"></div>'
 
 export const withoutNewPages = (line: string): string =>
-  line.includes('<') ? line.replace(TAG, tag => (BREAKS.test(tag) ? '' : tag)) : line
+  line.includes('<') ? line.replace(TAG, tag => (BREAKS.test(tag) || WIDE.test(tag) ? '' : tag)) : line
 
-export const beginsNewPage = (line: string): boolean => line.trim() !== '' && withoutNewPages(line).trim() === ''
+/** Whether a line says nothing else. */
+export const isOfPages = (line: string): boolean => line.trim() !== '' && withoutNewPages(line).trim() === ''
+
+export const beginsNewPage = (line: string): boolean => isOfPages(line) && BREAKS.test(line)
+
+export const hasWidePages = (text: string): boolean => (text.match(TAG) ?? []).some(tag => WIDE.test(tag))

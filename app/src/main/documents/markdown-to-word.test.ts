@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { writePicture } from '../../../test/support/pictures'
 import { scratchDir } from '../../../test/support/scratch'
 import { withDocx } from '../../../test/support/word'
+import { WIDE_PAGES_MARK } from '../../shared/new-page'
 import { markdownBlocks } from './markdown-blocks'
 import { withBars } from './markdown-table'
 import { renderDocxFromMd } from './markdown-to-word'
@@ -167,6 +168,14 @@ show({
     page: [11906, 16838, 1440],
     type: ['宋体', size],
   })
+})
+
+test('a file whose pages are to be wide has such, and nothing stands there for that', async () => {
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd(`${WIDE_PAGES_MARK}\n\n# 排班表`))
+  const read =
+    'show([d.sections[0].page_width.twips, [[p.text, p.paragraph_format.page_break_before] for p in d.paragraphs]])'
+  expect(withDocx(file, read)).toEqual([16838, [['排班表', null]]])
 })
 
 test('a script goes on with such a file as with one of its own', async () => {

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { hasWidePages } from '../../shared/new-page'
 import { type Block, markdownBlocks, type TextBlock } from './markdown-blocks'
 import { PlacedPictures } from './picture-files'
 import { onNewPage, paragraph, table, type WordFileOptions, wordFile } from './word-writer'
@@ -45,7 +46,7 @@ function render({ markdown, folder, ...options }: Rendered): Uint8Array {
       (block.style || isChinese ? paragraphOf(block, size) : unindented(block, blocks[index - 1]))
     return block.isOnNewPage ? onNewPage(written) : written
   })
-  return wordFile(content, { ...options, pictures: pictures.all })
+  return wordFile(content, { ...options, pictures: pictures.all, hasWidePages: hasWidePages(markdown) })
 }
 
 parentPort!.postMessage(render(workerData))

@@ -2,7 +2,7 @@
  * The few tags that models write where Markdown has no sign: a signature at the right, a centred title, a blank to fill
  * in, a raised or lowered index, a new page. Whatever else stands in angle brackets is text, and so is all code.
  */
-import { beginsNewPage, NEW_PAGE_MARK } from '../../shared/new-page'
+import { beginsNewPage, isOfPages, NEW_PAGE_MARK, WIDE_PAGES_MARK } from '../../shared/new-page'
 import { fencesIn } from './fences'
 
 export type Alignment = 'left' | 'center' | 'right'
@@ -11,8 +11,8 @@ export type Alignment = 'left' | 'center' | 'right'
 export const HOW_TO_SHOW =
   '图片单独占一行，写成 ![说明](图片的完整路径){width=50%}，宽度按版心的百分比，竖幅的照片不超过 40%；下一行的图名写成 <p align="center">图名</p>'
 
-/** For models: an attachment begins a page of its own. */
-export const HOW_TO_BREAK = `要另起一页的内容（例如附件），前面单独一行写 ${NEW_PAGE_MARK}`
+/** For models: an attachment begins a page of its own, and a wide table may need wide pages. */
+export const HOW_TO_BREAK = `要另起一页的内容（例如附件），前面单独一行写 ${NEW_PAGE_MARK}；用户要横向的纸时，文件第一行前面单独一行写 ${WIDE_PAGES_MARK}`
 
 /** For models, which know no other way to place a line. */
 export const HOW_TO_PLACE = `信函里顶格的称呼写成 <p align="left">称呼</p>，靠右的落款和日期各写成 <p align="right">…</p>；${HOW_TO_BREAK}；${HOW_TO_SHOW}`
@@ -67,6 +67,7 @@ export function markedLines(lines: readonly string[], code: ReadonlySet<number>)
   return lines.flatMap((line, at): MarkedLine[] => {
     if (code.has(at)) return [{ text: line, isCode: true }]
     if (beginsNewPage(line)) return [{ text: '', isNewPage: true }]
+    if (isOfPages(line)) return [{ text: '' }]
     if (ROOM.test(line)) return [{ text: '', isRoom: true }]
     // What nothing closes ends with its paragraph.
     if (!line.trim()) open = open.filter(({ isPaired }) => isPaired)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { withDocx, writeWordXml } from '../../../../test/support/word'
+import { WIDE_PAGES_MARK } from '../../../shared/new-page'
 import { changedWordFile } from './word-file'
 
 const BODY = [
@@ -47,4 +48,22 @@ show([[''.join(r.xpath('./w:t/text()')) for r in d.element.body.xpath('.//w:r[w:
       [said(p) for p in ps if p.xpath('./w:pPr/w:pageBreakBefore')]])`,
   )
   expect(found).toEqual(looks)
+})
+
+test('pages are turned, and tables are as wide as the text again', async () => {
+  const table =
+    '<w:tbl><w:tblPr/><w:tblGrid><w:gridCol w:w="9026"/></w:tblGrid><w:tr><w:tc><w:p/></w:tc></w:tr></w:tbl>'
+  const section =
+    '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1440" w:right="1440" w:bottom="1440" w:left="1440"/></w:sectPr>'
+  const file = writeWordXml(
+    join(scratchDir(), 'a.docx'),
+    `<w:p><w:r><w:t>排班表</w:t></w:r></w:p>${table}<w:p/>${section}`,
+  )
+  const text = `【原文】排班表【改为】${WIDE_PAGES_MARK}\n排班表【完】`
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '横着打' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const read = `s = d.sections[0]
+show([s.page_width.twips, s.page_height.twips, s.orientation == 1, d.tables[0].columns[0].width.twips, d.paragraphs[0].text])`
+  expect(withDocx(file, read)).toEqual([16838, 11906, true, 13958, '排班表'])
 })

@@ -2,9 +2,11 @@
  * Where a change asks for another look of the same words: bold, in the middle, at the right. Models write that with stars
  * and tags, and a document has its own looks otherwise. Only a new page is asked for before any words.
  */
+import { hasWidePages } from '../../../shared/new-page'
 import { emphasisRuns, type Run } from '../emphasis'
 import { type Alignment, markedLines } from '../markup'
 import { decodeEntities } from '../office-file/xml'
+import { onWidePages } from '../wide-pages'
 import { onNewPage, textXml } from '../word-writer'
 import type { Body, Piece } from './body'
 import { type Line, withoutNumber } from './lines'
@@ -46,7 +48,8 @@ export function withAskedLooks(content: string, answer: string, bodyOf: (content
     changed.content = changed.content.replace(source, () => now)
     changed.changes++
   }
-  return changed
+  const turned = hasWidePages(answer) ? onWidePages(changed.content) : changed.content
+  return turned === changed.content ? changed : { content: turned, changes: changed.changes + 1 }
 }
 
 function looksIn(now: string, old: string): Asked[] {

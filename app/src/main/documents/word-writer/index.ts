@@ -4,6 +4,7 @@
  * tells whether anybody has.
  */
 import { zipSync } from 'fflate'
+import { onWidePages } from '../wide-pages'
 import { A4, MARGIN } from './content'
 import { footnotesIn, linesAboveNotes } from './notes'
 import { numberingXml } from './numbering'
@@ -33,6 +34,8 @@ export interface WordFileOptions {
   /** The file may be written anew from a text for as long as nobody has changed it. */
   isOnlyText?: boolean
   pictures?: readonly Picture[]
+  /** Wider than high. */
+  hasWidePages?: boolean
 }
 
 /** What the body calls a picture by its place among them. */
@@ -40,7 +43,7 @@ export const linkOfPicture = (place: number): string => `rId${PARTS.length + pla
 
 export function wordFile(
   content: readonly string[],
-  { size, isOnlyText = false, pictures = [] }: WordFileOptions,
+  { size, isOnlyText = false, pictures = [], hasWidePages = false }: WordFileOptions,
 ): Uint8Array {
   const isTable = (xml = '') => xml.startsWith('<w:tbl>')
   // Without anything between them, Word takes two tables for one.
@@ -48,7 +51,8 @@ export function wordFile(
   const body = written
     .map((xml, index) => (isTable(xml) && isTable(written[index - 1]) ? `<w:p/>${xml}` : xml))
     .join('')
-  const document = part('document', `<w:body>${body}${SECTION}</w:body>`)
+  const whole = hasWidePages ? onWidePages(body + SECTION) : body + SECTION
+  const document = part('document', `<w:body>${whole}</w:body>`)
   const files = {
     '[Content_Types].xml': CONTENT_TYPES,
     '_rels/.rels': relationships([
