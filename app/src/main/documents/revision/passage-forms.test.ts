@@ -20,6 +20,10 @@ test.each([
   ['half quotations', '【原文】30天\n【改为】45天\n【原文】1%\n【改为】3%'],
   ['English labels', `Original: ${PAYMENT}\nRevised: ${LATER}\n\nOriginal: ${PENALTY}\nRevised: ${MORE}`],
   ['titles with numbers', `修改一\n原文：${PAYMENT}\n修改后：${LATER}\n\n修改二\n原文：${PENALTY}\n修改后：${MORE}`],
+  [
+    'reasons under a label of their own',
+    `**修改前：** ${PAYMENT}\n**修改后：** ${LATER}（原为30天）\n**说明：** 供应商同意。\n\n**修改前：** ${PENALTY}\n**修改后：** ${MORE}\n**说明：** 与总部一致。`,
+  ],
   ['labels in one line', `[Original] ${PAYMENT} / [Revised] ${LATER}\n[Original] ${PENALTY} / [Revised] ${MORE}`],
   ['the changed part alone', `（前略）\n\n${LATER}\n\n${MORE}\n\n（后略）`],
 ])('%s', (_what, answer) => {

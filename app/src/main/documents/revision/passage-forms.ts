@@ -45,6 +45,9 @@ const labelled = (words: string): string =>
 const OLD_LABEL = new RegExp(`${OLD}|${labelled(OLD_WORDS)}`, 'im')
 const NOW_LABEL = new RegExp(`${NOW}|${labelled(NOW_WORDS)}`, 'im')
 
+/** A third label, for why it was changed. */
+const REASON_LABEL = new RegExp(labelled('说明|理由|原因|备注|reason|note|explanation'), 'im')
+
 /** Whoever writes them as asked has been asked for a change. */
 export const hasAskedPassages = (answer: string): boolean =>
   answer.includes(OLD) && [NOW, MORE].some(label => answer.includes(label))
@@ -146,7 +149,8 @@ function labelledPassages(answer: string): Passage[] {
   const passages = pairs.flatMap((pair, at) => {
     const [old = '', now] = pair.split(NOW_LABEL).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
     if (now === undefined) return []
-    return passageOf(old, at < pairs.length - 1 ? withoutTitle(now, old, isTitled) : now)
+    const [said = ''] = REASON_LABEL.test(old) ? [now] : now.split(REASON_LABEL)
+    return passageOf(old, at < pairs.length - 1 ? withoutTitle(said, old, isTitled) : said.trimEnd())
   })
   const last = passages.at(-1)
   if (last) last.now = withoutTalk(last.now)
@@ -167,9 +171,11 @@ const passageOf = (old: string, now: string): Passage[] =>
 
 /** "（由1%提高到3%）" tells of a change and is no part of it: what was changed stands in the old passage. */
 const ACCOUNT =
-  /[（(][^（）()]{0,12}?(?:由|从|原为|changed from) ?([\d.:%]+|[^（）()]{2})[^（）()]{0,40}?(?:为|到|至|成|to)[^（）()]{1,40}[）)](?=[。.]?$)/gim
+  /[（(][^（）()]{0,12}?(?:(?:由|从|changed from) ?([\d.:%]+|[^（）()]{2})[^（）()]{0,40}?(?:为|到|至|成|to)[^（）()]{1,40}|原为 ?([\d.:%]+|[^（）()]{2})[^（）()]{0,60})[）)](?=[。.]?$)/gim
 const withoutAccount = (now: string, old: string): string =>
-  now.replace(ACCOUNT, (account, from: string) => (old.includes(account) || !old.includes(from) ? account : ''))
+  now.replace(ACCOUNT, (account, from?: string, before = from) =>
+    old.includes(account) || !old.includes(before!) ? account : '',
+  )
 
 /** Behind the last pair, where nobody has closed it. */
 const DONE =
