@@ -35,18 +35,18 @@ const settle = (line: string, decision: string) => `【原文】${line}\n【改�
 const ACCEPTED = ['保密5年。', '违约金10万元。', '到期返还。', '盖章生效。', '附件', '清单']
 
 test.each([
-  ['all are accepted', settle('【修订】全部', '接受'), ACCEPTED, '<w:b/>'],
+  ['all are accepted', settle('【修订】全部', '接受'), ACCEPTED, '<w:r><w:rPr><w:b/></w:rPr>'],
   [
     'all are refused',
     settle('【修订】全部', '拒绝'),
     ['保密2年。', '口头除外。', '违约金10万元。', '盖章生效。', '附件', '图纸'],
-    '<w:i/>',
+    '<w:r><w:rPr><w:i/></w:rPr>',
   ],
   [
     'some are refused, the others accepted, and words change besides',
     `${settle(TERM, '拒绝')}${settle(RETURN, '拒绝')}${settle('【修订】全部', '接受')}【原文】违约金10万元。【改为】违约金50万元。\n`,
     ['保密2年。', '违约金50万元。', '盖章生效。', '附件', '清单'],
-    '<w:b/>',
+    '<w:r><w:rPr><w:b/></w:rPr>',
   ],
 ])('tracked changes: %s', async (_what, text, lines, look) => {
   const file = writeWordXml(join(scratchDir(), '协议.docx'), CONTRACT)

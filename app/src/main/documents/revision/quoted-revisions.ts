@@ -151,7 +151,7 @@ function lookBefore(properties: string): string | undefined {
   const parts = elementsIn(properties)
   const change = parts.find(({ name }) => name.endsWith('Change'))
   if (!change) return undefined
-  const noted = partsOf(change.source).map(({ source }) => source)
+  const noted = partsOf(change.source).flatMap(({ source }) => partsOf(source).map(part => part.source))
   const own = parts.filter(({ name }) => change.name === 'w:pPrChange' && /^w:(?:rPr|sectPr)$/.test(name))
   return noted.join('') + own.map(({ source }) => settledIn(source, false)).join('')
 }

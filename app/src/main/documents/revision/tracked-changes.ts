@@ -161,12 +161,18 @@ class Tracking {
         .slice(start, at)
         .map(({ text }) => text)
         .join('')
-      const run = look === undefined ? source : `<w:r>${look}<w:t xml:space="preserve">${words}</w:t></w:r>`
+      const run =
+        look === undefined ? source : `<w:r>${this._withOwnId(look)}<w:t xml:space="preserve">${words}</w:t></w:r>`
       if (mark === 'del' && OF_NOTE.test(run)) continue
       if (!mark || !/^<w:r[ >]/.test(run)) content += mark === 'del' ? '' : run
       else content += `${this._tag(mark)}${mark === 'del' ? asDeleted(run) : run}</w:${mark}>`
     }
     return content
+  }
+
+  /** A run whose look somebody has changed under tracking may be several now. */
+  private _withOwnId(look: string): string {
+    return look.replace(/(<w:rPrChange\b[^<>]*\bw:id=")[^"]*/, (_all, before: string) => before + ++this._id)
   }
 
   private _tag(mark: Mark, end = ''): string {
