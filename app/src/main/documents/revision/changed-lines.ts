@@ -252,7 +252,12 @@ export class ChangedLines {
       if (ownOf.has(line)) return line
       const { words } = spokenOf(line)
       const isFree = (other: NewLine) => !left.has(other) && isSameKind(other, line) && this._hasGroup(other, left)
-      const same = words ? gone.get(words)?.find(isFree) : undefined
+      // A chapter that Word counts has another number there: "2 Prices" is "4 Prices".
+      const title = /^\d{1,2}\s+(\S.*)/.exec(line.text)?.[1]
+      const isChapter = (other: NewLine) => /^\s*\d+\s*$/.test(other.number ?? '') && isFree(other)
+      const same =
+        (words ? gone.get(words)?.find(isFree) : undefined) ??
+        (title ? gone.get(spokenOf({ text: title, level: 0 }).words)?.find(isChapter) : undefined)
       // With a column less, a row that has moved has lost a cell.
       const moved = same ?? this._own.find(other => isFree(other) && hasCellsOf(other, line))
       if (!moved) return line

@@ -298,6 +298,16 @@ test('a sum goes over a new first column, too, and what comes below it looks lik
   expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([6, 6, 6, 2, 2])
 })
 
+test('free rows beside the title of their group are filled in', async () => {
+  const free = cell('', BELOW) + cell('').repeat(4)
+  const head = ['事项', '负责人', '日期', '备注'].map(text => cell(text)).join('')
+  const rows = [cell('措施', BEGIN) + head, free, free, item('结论', '', '满意')]
+  const [first, last] = ['措施\t事项\t负责人\t日期\t备注', '结论\t满意\t√\t\t0']
+  const filled = ['\t换油封\t赵\t28日\t', '\t回访\t周\t29日\t']
+  const text = `【原文】${first}\n\t\t\t\t\n\t\t\t\t\n${last}\n【改为】${first}\n${filled.join('\n')}\n${last}【完】`
+  expect(rowsIn(await readWordText(await changedTable(rows, text)))).toEqual([first, ...filled, last])
+})
+
 test('a table of one row, in which the parties sign, gets a cell', async () => {
   const file = await changedTable(
     [cell('甲方：') + cell('乙方：')],

@@ -304,16 +304,19 @@ export function withRowsFilled(version: readonly NewLine[], lines: readonly Line
 /** New rows stand in those that a table has left free for them. */
 export function fillFreeRows(lines: readonly Line[], version: readonly NewLine[], plan: Plan): void {
   const { added, reworded } = plan
-  const isFree = (own: number) => {
-    const { cells = [], typed } = lines[own] ?? {}
-    return cells.length > 1 && !(typed ?? '').trim() && cells.every(cell => !cell.trim()) && !reworded.has(own)
+  /** Of a group that a merged cell names, only another row of that group has room in it. */
+  const isFree = (own: number, behind?: number) => {
+    const { cells = [], typed = '' } = lines[own] ?? {}
+    const above = behind === undefined ? [] : (lines[behind]!.typed ?? lines[behind]!.text).split('\t')
+    const isInGroup = typed.split('\t').every((title, place) => !title.trim() || title === above[place])
+    return cells.length > 1 && isInGroup && cells.every(cell => !cell.trim()) && !reworded.has(own)
   }
-  const fill = (first: number, wanted: readonly number[]) => {
+  const fill = (first: number, wanted: readonly number[], behind?: number) => {
     let free = first
     return wanted.filter(at => {
       const row = version[at]!
       // Whoever writes a row leaves out the empty cells at its end.
-      const lacking = isFree(free) && row.cells ? lines[free]!.cells!.length - row.cells.length : -1
+      const lacking = isFree(free, behind) && row.cells ? lines[free]!.cells!.length - row.cells.length : -1
       if (lacking < 0) return true
       row.cells!.push(...Array(lacking).fill(''))
       reworded.set(free++, at)
@@ -323,8 +326,8 @@ export function fillFreeRows(lines: readonly Line[], version: readonly NewLine[]
   for (const [behind, wanted] of added) {
     if (!lines[behind]?.cells) continue
     let free = behind + 1
-    while (isFree(free - 1)) free--
-    const left = fill(free, wanted)
+    while (isFree(free - 1, behind)) free--
+    const left = fill(free, wanted, behind)
     const filled = wanted.length - left.length
     if (filled === 0) continue
     added.delete(behind)

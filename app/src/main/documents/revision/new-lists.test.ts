@@ -160,3 +160,23 @@ test('items in the cells of a table are changed, and keep the numbers that Word 
     '2\t售后\t1)质保一年。 2)培训一天。',
   ])
 })
+
+test('a chapter that moves is counted by Word in its new place', async () => {
+  const levels = [level(0, 'decimal', '%1 '), level(1, 'decimal', '%1.%2 ')]
+  const chapters = [
+    ['价格', '不上调。'],
+    ['付款', '预付三成。'],
+    ['期限', '一年。'],
+  ]
+  const body = chapters.flat().map((text, at) => paragraph(text, 1, at % 2))
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), body.join(''), {
+    numbering: `<w:numbering>${pattern(0, ...levels)}${list(1, 0)}</w:numbering>`,
+  })
+  const text = [
+    '【原文】1 价格【改为】（删除）\n【原文】1.1 不上调。【改为】（删除）',
+    '【原文】2 付款【改为】1 付款\n【原文】2.1 预付三成。【改为】1.1 预付三成。',
+    '【原文】2.1 预付三成。【此后新增】2 价格\n2.1 不上调。【完】',
+  ].join('\n')
+  const now = ['1 付款', '1.1 预付三成。', '2 价格', '2.1 不上调。', '3 期限', '3.1 一年。']
+  expect(await changed(file, { text })).toEqual(now)
+})
