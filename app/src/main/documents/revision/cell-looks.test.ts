@@ -41,6 +41,24 @@ show(['|'.join(c.text for c in cells), '|'.join('grey' if c._tc.xpath('.//w:shd'
   expect([said, shades, sizes]).toEqual([now, looks.replace('王', '-'), ['18']])
 })
 
+test('a state has its own colour, in a list where a row has only one', async () => {
+  const [RED, GREEN] = ['C00000', '007A33']
+  const own = (text: string, color = '') =>
+    `<w:tc><w:tcPr/><w:p><w:r><w:rPr>${color && `<w:color w:val="${color}"/>`}<w:sz w:val="18"/></w:rPr><w:t>${text}</w:t></w:r></w:p></w:tc>`
+  const rows = ['编号|状态', 'Q1|待改', 'Q2|待改', 'Q3|销项'].map(row => {
+    const [id, state] = row.split('|')
+    return `<w:tr>${own(id!)}${own(state!, { 待改: RED, 销项: GREEN }[state!])}</w:tr>`
+  })
+  const grid = '<w:tblGrid><w:gridCol w:w="900"/><w:gridCol w:w="900"/></w:tblGrid>'
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:tbl><w:tblPr/>${grid}${rows.join('')}</w:tbl><w:p/>`)
+  const text = '【原文】Q1\t待改【改为】Q1\t销项【完】【原文】Q3\t销项【此后新增】Q4\t待改【完】'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: 'Q1销项，加一条' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const colours = 'show([str(r.cells[1].paragraphs[0].runs[0].font.color.rgb) for r in d.tables[0].rows[1:]])'
+  expect(withDocx(file, colours)).toEqual([GREEN, RED, GREEN, RED])
+})
+
 test('shifts in a new row have the colours of theirs, and the size of their row', async () => {
   const file = writeWordXml(
     join(scratchDir(), 'a.docx'),

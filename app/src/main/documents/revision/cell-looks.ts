@@ -38,7 +38,8 @@ export function withLookOfWord(cell: Cell, word: string, rows: readonly (readonl
   const [own, look] = [lookOf(cell), lookOf(like)]
   const isOwn = (each: Cell | undefined) => each !== undefined && lookOf(each) === own
   // That of a whole row or column is none of a word.
-  const isOfWord = others.some(({ cells, column }) => cells.some(isOwn) && rows.some(row => isOwn(row[column])))
+  const isOther = (each: Cell) => each.text.trim() !== '' && lookOf(each) !== look
+  const isOfWord = others.some(({ cells, column }) => cells.some(isOther) && rows.some(row => isOwn(row[column])))
   const isSure = others.every(({ each }) => lookOf(each) === look) && saying(cell.text).every(({ each }) => isOwn(each))
   if (look === own || !isOfWord || !isSure) return undefined
   const properties = childIn(cell.source, 'w:tcPr').replace(SHADE, '')
