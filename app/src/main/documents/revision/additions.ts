@@ -1,4 +1,4 @@
-/** Where in a text the new lines of a version belong: beside what stands beside them there, or where the wish says. */
+/** Where in a text the new lines of a version belong: beside what stands beside them there. Where nothing does, their author is asked. */
 import type { Plan } from './body'
 import type { Compared } from './compared'
 import { NOTE_AT_START, saysTheSame } from './lines'
@@ -37,7 +37,9 @@ function placeFor(both: Compared, wish: Wish, lines: readonly number[]): number 
   const behind = both.ownBehind(last)
   const before = both.placeholders.has(first - 1) ? -1 : both.ownBefore(first)
   if (before < 0 && behind === both.old.length) return placeAlone(both, wish, first)
-  if (!both.isAnchored && both.matches.size < 2 && !wish.isMore) return undefined
+  // All rows of a table may have changed, by one more column.
+  const isInTable = both.version[first]!.cells !== undefined && both.matches.size > 1
+  if (!both.isAnchored && !isInTable && !wish.isMore) return undefined
   if (before < 0) return behind - 1
   // What stands before them may stand elsewhere, too.
   if (both.unsure.has(first - 1)) return undefined

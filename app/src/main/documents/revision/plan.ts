@@ -1,7 +1,7 @@
 /**
  * What a new version changes in a text. The version may be whole or a part, in the text's order or in another one, and
- * may lack what nobody has spoken of. So a line of the text stays unless the version says it otherwise, or the user wants
- * it gone and the version, which has its neighbours, lacks it.
+ * may lack what nobody has spoken of. So a line of the text stays unless the version says it otherwise, or its author
+ * has said that what it lacks is to go.
  */
 
 import { addNewLines } from './additions'

@@ -1,6 +1,6 @@
 /**
- * What the user has asked to be changed, as far as it decides about texts that a new version lacks. A version may lack
- * them because somebody wants them gone, or because its writer was lazy. In doubt they stay, and the user is told.
+ * What the user has asked to be changed, as far as it names places of the text. No word of it says what is to become of
+ * them: that is for the version, and for its author, who is asked in doubt.
  */
 import { countOf, type Line, numberOf, type Spoken, spokenOf } from './lines'
 import { linesOf, type Section } from './sections'
