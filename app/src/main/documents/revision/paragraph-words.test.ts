@@ -148,3 +148,11 @@ test('underlined blanks are lines to write on: they are filled in, keep what com
   expect(withWords(source, read, '内角和是720°．', true)).toBe(question(run('内角和是'), line('720°'), run('．')))
   expect(paragraphFrom(source, '边数是____条．')).toBe(question(run('边数是'), line('    '), run('条．')))
 })
+
+test.each([
+  ['燃气公司\t抢修\t0571-96177', '消防\t火警\t119'],
+  ['金涛\t\t工程部', '柳妍\t\t成本部经理'],
+])('a line with other words between its tabs has as many of them: %s', (old, now) => {
+  const source = `<w:p>${run(old.replaceAll('\t', '</w:t><w:tab/><w:t>'))}</w:p>`
+  expect(wordsIn(withWords(source, old, now, true)!)).toBe(now)
+})

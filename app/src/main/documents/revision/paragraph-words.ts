@@ -291,7 +291,8 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
   for (let length = 0; starts.length < texts.length; length += texts[starts.length - 1]!.length) starts.push(length)
   const isAlone = segments.every(({ isText, text }) => !isText && text)
   const isIndexed = segments.some(({ look }) => raisedIn(look) !== 0)
-  for (const difference of differencesIn(old, now, isQuoted).reverse()) {
+  const differences = differencesIn(old, now, isQuoted).flatMap(difference => betweenTabs(old, difference))
+  for (const difference of differences.reverse()) {
     // Of CODMn in place of CODCr, only the index is new.
     const { start, end, text } = isIndexed ? withoutEqualLetters(old, difference) : difference
     const gone = old.slice(start, end)
@@ -362,6 +363,19 @@ function shared(text: string, lost: readonly string[], gone: string): string[] {
     return part
   })
   return parts.reverse()
+}
+
+/** Tabs stay where they are: they are no text that could go. */
+function betweenTabs(old: string, difference: Difference): Difference[] {
+  const { start, end, text } = difference
+  const [own, wanted] = [old.slice(start, end).split('\t'), text.split('\t')]
+  if (own.length !== wanted.length || own.some((words, place) => !words && wanted[place])) return [difference]
+  let at = start
+  return own.flatMap((words, place) => {
+    const from = at
+    at += words.length + 1
+    return words === wanted[place] ? [] : { start: from, end: from + words.length, text: wanted[place]! }
+  })
 }
 
 function withoutEqualLetters(old: string, { start, end, text }: Difference): Difference {
