@@ -82,6 +82,7 @@ test.each([
       },
     ],
   ],
+  ['<span style="color: red">**早订**优惠</span>', [{ runs: [{ text: '早订', bold: true }, { text: '优惠' }] }]],
   // All else is text.
   ...[
     '<server> 与 List<String>，<请填写>，a<b>c',

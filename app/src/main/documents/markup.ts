@@ -162,9 +162,15 @@ const INLINE = inlineTags('u|su[bp]')
 const WITHOUT_INDICES = inlineTags('u')
 const SIGNS: Record<string, string> = { '&nbsp;': '\u00a0', '&ensp;': '\u2002', '&emsp;': '\u2003' }
 
+/** Letters get no colours or sizes from tags. */
+const COLOURED = new RegExp(`${CODE}|</?(?:span|font)(?:\\s[^<>]*)?>`, 'gi')
+const withoutColours = (text: string): string =>
+  /<(?:span|font)\s/i.test(text) ? text.replace(COLOURED, (mark: string, ticks?: string) => (ticks ? mark : '')) : text
+
 /** With breaks, blanks and the looks of words as signs of their own. */
-export function withSigns(text: string, tags = INLINE): string {
-  if (!/[<&]/.test(text)) return text
+export function withSigns(written: string, tags = INLINE): string {
+  if (!/[<&]/.test(written)) return written
+  const text = withoutColours(written)
   const open = new Set<string>()
   const lower = text.toLowerCase()
   const last = (name: string) => lower.lastIndexOf(`</${name}>`)

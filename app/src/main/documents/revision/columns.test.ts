@@ -42,6 +42,12 @@ test.each<[string, string, string, Rows]>([
     '【原文】点位\t数值\t时间【改为】点位\t数值\t时间\t备注【完】',
     ['点位|数值|时间|备注', 'K1|35|9:00|', 'K2|41|9:10|'],
   ],
+  [
+    'a column more, of which only the head is known, and another value',
+    '加一列单位，先空着，K2改成45',
+    '【原文】点位\t数值\t时间【改为】点位\t数值\t单位\t时间\n【原文】K2\t41\t9:10【改为】K2\t45\t9:10【完】',
+    ['点位|数值|单位|时间', 'K1|35||9:00', 'K2|45||9:10'],
+  ],
   ['a column and a row more', '加一列单位，再加K3', markdown([...MORE, 'K3|38|dB|9:20']), [...MORE, 'K3|38|dB|9:20']],
   ['a column less, as it was asked', '把数值这一列删掉', markdown(LESS), LESS],
   ['a column less, which is named by its place', '删掉中间那列', markdown(LESS), LESS],
@@ -181,6 +187,25 @@ test.each([
   expect(withDocx(file, "show(len(d.element.xpath('//w:vMerge')))")).toBe(merged)
 })
 
+test('a name of a head goes over a new column that has none of its own there', async () => {
+  const old = ['品名\t淡季\t\t平季\t旺季', '\t一月\t二月\t五月\t七月', '木屋\t35\t38\t60\t90']
+  const now = ['品名\t淡季\t\t平季\t旺季\t', '\t一月\t二月\t五月\t七月\t八月', '木屋\t35\t38\t60\t90\t95']
+  const head = cell('品名', BEGIN) + cell('淡季', wide(2)) + cell('平季') + cell('旺季')
+  const months = cell('', BELOW) + ['一月', '二月', '五月', '七月'].map(text => cell(text)).join('')
+  const row = ['木屋', '35', '38', '60', '90'].map(text => cell(text)).join('')
+  const text = old.map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')
+  const file = await changedTable([head, months, row], text)
+  expect(rowsIn(await readWordText(file))).toEqual(now)
+  expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([4, 6, 6])
+})
+
+test.each(['此后新增】', '改为】姓名\t证件\t饮食\n'])('more room in a form is more free rows: 【%s', async label => {
+  const free = cell('').repeat(3)
+  const text = `【原文】姓名\t证件\t饮食\n【${label}\t\t\n\t\t\n【完】`
+  const file = await changedTable([['姓名', '证件', '饮食'].map(name => cell(name)).join(''), free], text)
+  expect(withDocx(file, 'show([len(d.tables[0].rows), len(d.paragraphs)])')).toEqual([4, 1])
+})
+
 test('a free row that is filled in loses a column with the others', async () => {
   const now = ['品名\t数量\t\t单价', '\t应收\t实收\t', '轴承\t120\t118\t23.50', '油封\t90\t88\t']
   const text = [...HEAD_ROWS, '油封\t\t\t\t'].map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')
@@ -314,6 +339,14 @@ test('a table of one row, in which the parties sign, gets a cell', async () => {
     '【原文】甲方：\t乙方：【改为】甲方：\t乙方：\t丙方：',
   )
   expect(rowsIn(await readWordText(file))).toEqual(['甲方：\t乙方：\t丙方：'])
+})
+
+test('rows that end in a free cell get a new column in CSV as the others do, in whatever order', () => {
+  const rows = ['客户,已付,状态,备注', '甲,300,定金,', '乙,500,付清,素食', '丙,0,预留,']
+  const now = ['客户,已付,余款,状态,备注', '丙,0,900,预留,', '甲,300,600,定金,', '乙,500,0,付清,素食']
+  const said = (row: string) => row.replace(/,$/, '').replaceAll(',', '\t')
+  const answer = rows.map((row, at) => `【原文】${said(row)}\n【改为】${said(now[at]!)}`).join('\n')
+  expect(changedText(`${rows.join('\n')}\n`, answer, '加一列余款，再排序', true).content).toBe(`${now.join('\n')}\n`)
 })
 
 test('words in quotes of their own keep them in CSV', () => {

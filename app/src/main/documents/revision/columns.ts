@@ -82,7 +82,12 @@ function rowsSaid(
     return cells ? [[own, isQuoted ? cells : withFreeCells(cells, lines[own]!)]] : []
   })
   const width = Math.max(0, ...said.map(([, { length }]) => length))
-  const isShort = (own: number, { length }: readonly string[]) => length > lines[own]!.cells!.length && length < width
+  // Quoted rows come back with the new column, and only what is free at their end is missing. One that ends as before hasn't got it.
+  const isShort = (own: number, now: readonly string[]) => {
+    const { cells = [], starts } = lines[own]!
+    const isCut = isQuoted && !starts && now.length === cells.length && !['', cells.at(-1)].includes(now.at(-1)!.trim())
+    return now.length < width && (now.length > cells.length || isCut)
+  }
   return new Map(
     said.map(([own, now]) => [own, isShort(own, now) ? [...now, ...Array(width - now.length).fill('')] : now]),
   )

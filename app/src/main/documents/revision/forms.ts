@@ -315,6 +315,8 @@ export function fillFreeRows(lines: readonly Line[], version: readonly NewLine[]
     let free = first
     return wanted.filter(at => {
       const row = version[at]!
+      // A free row is one more of them.
+      if (row.cells?.every(cell => !cell.trim())) return true
       // Whoever writes a row leaves out the empty cells at its end.
       const lacking = isFree(free, behind) && row.cells ? lines[free]!.cells!.length - row.cells.length : -1
       if (lacking < 0) return true

@@ -177,14 +177,14 @@ const withoutAccount = (now: string, old: string): string =>
     old.includes(account) || !old.includes(before!) ? account : '',
   )
 
-/** Behind the last pair, where nobody has closed it. */
+/** Behind the last pair, where nobody has closed it. Tabs alone are a free row. */
 const DONE =
   /^(?:以上|上述).{0,20}(?:修改|改动|调整|更新)|^(?:the |all )?(?:above )?changes? (?:above )?(?:has|have) been/i
 function withoutTalk(now: string): string {
   const lines = now.split('\n')
   while (
     lines.length > 1 &&
-    (!lines.at(-1)!.trim() || DONE.test(lines.at(-1)!.trim()) || isClosing(lines.at(-1)!.trim()))
+    (/^[^\S\t]*$/.test(lines.at(-1)!) || DONE.test(lines.at(-1)!.trim()) || isClosing(lines.at(-1)!.trim()))
   )
     lines.pop()
   return lines.join('\n')

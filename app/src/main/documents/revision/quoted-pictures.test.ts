@@ -71,3 +71,16 @@ test.each([
   const shown = withDocx(file, 'show([[s._inline.docPr.get("descr"), round(s.width.cm, 1)] for s in d.inline_shapes])')
   expect(shown).toEqual([wanted, ['配电柜', 8]])
 })
+
+test('two pictures change places, though they are of one size', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '方案.docx')
+  const picture = (words: string, width: number) =>
+    `![${words}](${writePicture(join(folder, `${width}.png`), width)}){width=8cm}`
+  writeFileSync(file, await renderDocxFromMd(['布置', picture('塔吊', 11), '用电', picture('配电柜', 11)].join('\n\n')))
+  const pieces: Uint8Array[] = []
+  const version = { text: `【原文】${A}【改为】${B}\n【原文】用电\n${B}【改为】用电\n${A}【完】` }
+  for await (const piece of changedWordFile({ file, version, wish: '两张照片对调' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(['布置', B, '用电', A, ''])
+})

@@ -12,6 +12,7 @@ import { withAskedLooks } from './asked-looks'
 import { withoutBlankPages } from './blank-pages'
 import { type Changed, wholeLines } from './body'
 import { linesOfAnswer } from './captions'
+import { withExchangedPictures } from './exchanged-pictures'
 import { fittedPictures } from './fitted-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { NewComments } from './new-comments'
@@ -38,7 +39,7 @@ export interface Change {
 export type Outcome = Omit<Changed, 'content'>
 
 /** A document may speak of the tags that models set letters with. */
-const NAMES_TAGS = /&lt;\/?(?:p|div|center|u|br)\b|&amp;nbsp;/i
+const NAMES_TAGS = /&lt;\/?(?:p|div|center|span|font|u|br)\b|&amp;nbsp;/i
 
 /** The same of the source of formulas. */
 const NAMES_FORMULAS = /\$\$|\\(?:frac|times|sqrt)\b|&lt;su[bp]&gt;/
@@ -72,7 +73,10 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
         body = given
         return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
       }
-      const { content: own, text, changes } = withSizes(given, written, bodyOf)
+      const exchanged = withExchangedPictures(given, written, bodyOf)
+      const sized = withSizes(exchanged.content, exchanged.text, bodyOf)
+      const { content: own, text } = sized
+      const changes = exchanged.changes + sized.changes
       body = own
       const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
       const said = NAMES_TAGS.test(own) ? typed : withoutTags(typed.replace(/^.*[\t|].*$/gm, withBreaksInCells))

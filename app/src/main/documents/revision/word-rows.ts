@@ -120,7 +120,11 @@ export function withCells(
 ): string | undefined {
   const columns = now.columns ?? (isParted(own, now.cells ?? []) ? Array.from(now.cells!.keys()) : undefined)
   const { source, cells } = columns
-    ? withColumns(row, own, columns, now.cells!, { merge: mergeInHead(rows, own), first: firstLike(rows, own) })
+    ? withColumns(row, own, columns, now.cells!, {
+        merge: mergeInHead(rows, own),
+        first: firstLike(rows, own),
+        isFirst: own === rows[0],
+      })
     : { source: row, cells: own }
   const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
   if (!wanted) return undefined
@@ -241,9 +245,11 @@ function withColumns(
   own: readonly Cell[],
   columns: Columns,
   texts: readonly string[],
-  { merge, first }: { merge: string; first: Cell },
+  { merge, first, isFirst }: { merge: string; first: Cell; isFirst: boolean },
 ): { source: string; cells: readonly Cell[] } {
   const starts = startsOf(own)
+  // What a head of several levels has no name for in its first one belongs to the name before it.
+  const isHead = isFirst && own.some(({ width }) => width > 1) && own.every(({ text }) => text.trim())
   const ownerOf = (column: number | undefined) =>
     column === undefined ? undefined : own.findLast((_, index) => starts[index]! <= column)
   /** Which cell each was, and which one it is a part of. */
@@ -252,7 +258,8 @@ function withColumns(
     const last = cells.at(-1)
     const next = columns.slice(place + 1).find(each => each !== undefined)
     // A cell that goes over several columns goes over a new one between or behind them, too, unless that says something there.
-    const isWide = last?.of && (ownerOf(next) === last.of || (last.of.width > 1 && !texts[place]?.trim()))
+    const isUnnamed = (isHead || (last?.of?.width ?? 1) > 1) && !texts[place]?.trim()
+    const isWide = last?.of && (ownerOf(next) === last.of || isUnnamed)
     const text = texts[place]!
     // So does the next one where that says what it has said.
     const other = ownerOf(next)
