@@ -200,6 +200,7 @@ test('a question that names no machine is meant of the one that was asked about 
   const manual = (name: string) => `# ${name} 压装机\n\n## 保修\n保修期自开机起算。\n\n## 滤芯\n滤芯每三个月更换。`
   const { start } = await documentBase(Object.fromEntries(machines.map(name => [`${name}.md`, manual(name)])))
   const kb = start()
+  await kb.restoreOrBuild()
   const first = async (query: string, ...before: string[]) =>
     (await kb.search(query, IDS, 1, before)).hits.map(({ file, heading }) => `${basename(file, '.md')} ${heading}`)
   for (const name of machines) {
