@@ -84,3 +84,22 @@ test('two pictures change places, though they are of one size', async () => {
   writeFileSync(file, Buffer.concat(pieces))
   expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(['布置', B, '用电', A, ''])
 })
+
+test.each([
+  [
+    'with its name',
+    `【原文】完【此后新增】${A}\n图1 塔吊\n【原文】${A}\n图1 塔吊【改为】（删除）`,
+    ['布置', '完', A, '图1 塔吊', ''],
+  ],
+  ['alone', `【原文】完【此后新增】${A}\n【原文】${A}【改为】（删除）`, ['布置', '图1 塔吊', '完', A, '']],
+])('a picture moves to another place, %s', async (_what, text, wanted) => {
+  const folder = scratchDir()
+  const file = join(folder, '方案.docx')
+  const markdown = `布置\n\n![塔吊](${writePicture(join(folder, '11.png'), 11)})\n\n图1 塔吊\n\n完`
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  const pieces: Uint8Array[] = []
+  const version = { text: `${text}\n【完】` }
+  for await (const piece of changedWordFile({ file, version, wish: '塔吊的照片放到最后' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(wanted)
+})

@@ -14,6 +14,7 @@ import { type Changed, wholeLines } from './body'
 import { linesOfAnswer } from './captions'
 import { withExchangedPictures } from './exchanged-pictures'
 import { fittedPictures } from './fitted-pictures'
+import { withMovedPictures } from './moved-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { NewComments } from './new-comments'
 import { hasNumberReferences, withTrueReferences } from './number-references'
@@ -84,7 +85,9 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
       const placed = NAMES_TAGS.test(own)
         ? { ...answered, changes: 0 }
         : withAskedLooks(answered.content, typed, bodyOf)
-      return take({ ...answered, content: placed.content, changes: answered.changes + changes + placed.changes }, own)
+      const moved = withMovedPictures(placed.content, own, typed, bodyOf)
+      const all = changes + answered.changes + placed.changes + moved.changes
+      return take({ ...answered, content: moved.content, changes: all }, own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
     if (other) {
