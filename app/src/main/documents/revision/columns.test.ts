@@ -206,6 +206,30 @@ test.each(['此后新增】', '改为】姓名\t证件\t饮食\n'])('more room i
   expect(withDocx(file, 'show([len(d.tables[0].rows), len(d.paragraphs)])')).toEqual([4, 1])
 })
 
+test('two columns more have a head over both, as those beside them have', async () => {
+  const rows = [
+    cell('品名', BEGIN) + cell('明窗', wide(2)) + cell('推荐', BEGIN),
+    cell('', BELOW) + cell('单价') + cell('小计') + cell('', BELOW),
+    cell('付款') + cell('货到付', wide(2)) + cell(''),
+  ]
+  const now = ['品名\t明窗\t\t恒远\t\t推荐', '\t单价\t小计\t单价\t小计\t', '付款\t货到付\t\t预付\t\t']
+  const old = ['品名\t明窗\t\t推荐', '\t单价\t小计\t', '付款\t货到付\t\t']
+  const file = await changedTable(rows, `【原文】${old.join('\n')}\n【改为】${now.join('\n')}`)
+  expect(rowsIn(await readWordText(file))).toEqual(now)
+  expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([4, 6, 4])
+})
+
+test('an opinion stands in the free line above the place to sign', async () => {
+  const lines = ['', '　　　　监理：', '　　　　　　年　月　日']
+  const form = cell('意见') + cell(lines.join('</w:t></w:r></w:p><w:p><w:r><w:t>'))
+  const file = await changedTable(
+    [form + cell('').repeat(3)],
+    '【原文】意见\t监理：<br>年　月　日\t\t\t【改为】意见\t同意。<br>监理：沈国良<br>2026年1月8日\t\t\t【完】',
+  )
+  const written = withDocx<string[]>(file, 'show([p.text for p in d.tables[0].cell(0, 1).paragraphs])')
+  expect(written).toEqual(['同意。', '　　　　监理：沈国良', '　　　　　　2026年1月8日'])
+})
+
 test('a free row that is filled in loses a column with the others', async () => {
   const now = ['品名\t数量\t\t单价', '\t应收\t实收\t', '轴承\t120\t118\t23.50', '油封\t90\t88\t']
   const text = [...HEAD_ROWS, '油封\t\t\t\t'].map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')

@@ -47,8 +47,11 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
   if (lines.length === 0 || (isOne && (lines.length === 1 ? !counted : isMore))) return undefined
   const own = lines.map(wordsOf)
   const said = wanted.split('\v')
-  const texts =
-    said.length === own.length
+  // An opinion above the place to sign: with as many texts as there are lines, free ones are meant, too.
+  const isInAll = !counted && said.length > own.length && said.length === cell.lines.length
+  const texts = isInAll
+    ? said
+    : said.length === own.length
       ? said.map((text, place) => withoutItsNumber(text, lines[place]))
       : inPlaces(own, withoutItsNumber(wanted.replaceAll('\v', '\n'), counted).split('\n'))
   let changed = ''
@@ -60,7 +63,7 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
     const text = wordsOf(line)
     if (!line.text) {
       // A free line is there to be written on.
-      const next = more.shift()
+      const next = isInAll ? texts.shift() : more.shift()
       changed += next === undefined ? source : paragraphFrom(source, next)
       continue
     }
@@ -266,11 +269,15 @@ function withColumns(
     const isNext = other !== undefined && other.width > 1 && text.trim() !== '' && text.trim() === other.text.trim()
     const owner = ownerOf(column) ?? (isWide ? last.of : isNext ? other : undefined)
     const isMore = owner !== undefined && last?.owner === owner
-    if (isMore && !isOther(owner, text)) last.width++
+    // The free place behind a new head is a part of it, where the one beside it is as wide.
+    const isInHead = last && !last.of && !owner && !text.trim() && last.text.trim()
+    const beside = isInHead ? cells.findLast(cell => cell.of)?.of : undefined
+    if ((isMore && !isOther(owner, text)) || (last && beside && last.width < beside.width)) last.width++
     else if (owner && !isMore) cells.push({ ...owner, width: 1, of: owner, owner })
     else {
       const merged = merge === BEGINNING || !text.trim() ? merge : ''
-      cells.push({ ...newCell((last ?? first).source, text, merged), width: 1, of: undefined, owner })
+      const free = last && !last.text.trim() && text.trim() ? cells.findLast(cell => cell.text.trim()) : undefined
+      cells.push({ ...newCell((free ?? last ?? first).source, text, merged), width: 1, of: undefined, owner })
     }
   }
   for (const cell of cells) {
