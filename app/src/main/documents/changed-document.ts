@@ -9,8 +9,8 @@ import { forExcel } from './csv-file'
 import { isCsv, isDocx } from './file-kinds'
 import type { Changed, Wanted } from './revision'
 import { isPlaceholder, SAYS_SAME } from './revision/placeholders'
-import type { Change, Outcome } from './revision/word-file'
 import type { WordFile } from './word-joining'
+import type { Change, Outcome } from './word-revision/word-file'
 
 export type { Outcome }
 

@@ -3,7 +3,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { writeWholeFile } from '../../system/whole-files'
 import type { TextChange, WordChange } from './changed-document'
 import { changedText } from './revision'
-import { changedWordFile, type Outcome } from './revision/word-file'
+import { changedWordFile, type Outcome } from './word-revision/word-file'
 
 async function change(work: TextChange | WordChange): Promise<unknown> {
   if ('text' in work) return changedText(work.text, work.version, work.wish, work.isCsv)

@@ -5,8 +5,8 @@ import { askWorker } from '../../system/workers'
 import type { Comparisons } from './compared-versions.worker'
 import { readWholeText } from './document-text'
 import type { Comparison } from './revision/kept-chapters'
-import type { Origin } from './revision/origin'
 import type { Loss } from './revision/versions'
+import type { Origin } from './word-revision/origin'
 
 const KINDS: Record<string, Parameters<typeof readWholeText>[0]> = {
   '.docx': 'docx',

@@ -5,8 +5,8 @@ import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { withDocx, writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
+import { changedWordFile } from '../word-revision/word-file'
 import { changedText } from '.'
-import { changedWordFile } from './word-file'
 
 type Rows = readonly string[]
 const TABLE = ['点位|数值|时间', 'K1|35|9:00', 'K2|41|9:10']

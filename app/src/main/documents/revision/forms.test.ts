@@ -6,8 +6,8 @@ import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
+import { changedWordFile } from '../word-revision/word-file'
 import { changedText } from '.'
-import { changedWordFile } from './word-file'
 
 /** A cell that goes over more columns names them: "2×备注". */
 function wordTable(rows: readonly string[]): string {

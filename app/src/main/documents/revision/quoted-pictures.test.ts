@@ -6,7 +6,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import { readDocumentText } from '../document-text'
 import { renderDocxFromMd } from '../markdown-to-word'
-import { changedWordFile } from './word-file'
+import { changedWordFile } from '../word-revision/word-file'
 
 const A = '〔图片：塔吊〕'
 const B = '〔图片：配电柜〕'

@@ -11,8 +11,8 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeWordXml } from '../../../../test/support/word'
 import { renderDocxFromMd } from '../markdown-to-word'
 import { readWordText } from '../word-file'
+import { changedWordFile } from '../word-revision/word-file'
 import { changedText, type Wanted } from '.'
-import { changedWordFile } from './word-file'
 
 const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`
 const bold = (text: string) => run(text, '<w:rPr><w:b/></w:rPr>')

@@ -9,7 +9,7 @@ import { type ChangedCopy, changedCopy, isOfWhole } from '../../documents/change
 import { textOf } from '../../documents/compared-versions'
 import { passagesIn, wordsOf } from '../../documents/revision'
 import { hasNowLabel } from '../../documents/revision/passage-forms'
-import type { Change } from '../../documents/revision/word-file'
+import type { Change } from '../../documents/word-revision/word-file'
 import { type AskAside, changesMeant, isLessWanted } from './what-is-meant'
 
 export interface ClearCopy extends ChangedCopy {

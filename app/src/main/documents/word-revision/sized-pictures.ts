@@ -3,8 +3,8 @@
  * new one, too.
  */
 import { widthIn } from '../markdown-blocks'
+import type { Body } from '../revision/body'
 import { lengthOf } from '../word-writer'
-import type { Body } from './body'
 import { scaled } from './fitted-pictures'
 
 const SCALE = /\bscale\s{0,9}[=:][\s"']{0,9}([\d.]{1,9})\s{0,9}%/i

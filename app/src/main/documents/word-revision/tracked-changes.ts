@@ -2,9 +2,10 @@
  * What has changed in a body, as Word shows changes under tracking: whoever gets the file sees what is gone and what is new,
  * and can accept or refuse each. Looks and what is drawn are as they are now.
  */
+
+import { common, tokensIn } from '../revision/wording'
 import { wordsIn } from './paragraph-words'
 import { childIn, type Element, elementsIn } from './word-elements'
-import { common, tokensIn } from './wording'
 
 /** A line that a model writes before its changes. */
 const ASKED = /^[ \t*]*【修订模式】[ \t*]*\n?/m

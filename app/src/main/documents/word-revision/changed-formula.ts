@@ -1,9 +1,9 @@
 /** A formula that says something else now, such as a result that was calculated anew. */
 import { escapeRegExp } from '../../../system/util'
 import { elementsOf, XmlReader } from '../office-file/xml'
+import { type Difference, differencesIn } from '../revision/wording'
 import { equationText } from '../word-file/equations'
 import { escaped } from './word-elements'
-import { type Difference, differencesIn } from './wording'
 
 const TEXTS = /(<m:t\b[^<>]*>)([^<]*)/g
 /** Each place in it is tried. */

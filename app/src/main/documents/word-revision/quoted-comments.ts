@@ -1,9 +1,10 @@
 /** Comments that are to go. Models read them behind the text, each in a line: "【批注】「6次」：至少7次". */
+
+import type { Changed } from '../revision/body'
+import { passagesIn } from '../revision/passage-forms'
 import { changeBody } from '../word-joining'
 import type { NewPackage } from '../word-joining/new-package'
-import type { Changed } from './body'
 import { wordsIn } from './paragraph-words'
-import { passagesIn } from './passage-forms'
 import { elementsIn } from './word-elements'
 
 const COMMENT = /^【批注】「.*?」：(.*)$/gm

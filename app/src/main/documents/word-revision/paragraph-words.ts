@@ -5,11 +5,11 @@
  */
 import { scriptText, underlined } from '../office-file/runs'
 import { decodeEntities } from '../office-file/xml'
+import { carriedOver, type Difference, differencesIn, tokensIn, withDifferences } from '../revision/wording'
 import { isOn } from '../word-file/styles'
 import { SIGNS, signOf, tickOf } from '../word-file/symbols'
 import { changedFormula, formulaText } from './changed-formula'
 import { escaped, TAG } from './word-elements'
-import { carriedOver, type Difference, differencesIn, tokensIn, withDifferences } from './wording'
 import { withWordsAroundNotes } from './words-around-notes'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */

@@ -2,8 +2,9 @@
  * The mark of a note belongs to what stands before it. So what a paragraph says between two marks is changed by itself:
  * a sentence that comes behind a note isn't one that the note is on.
  */
+
+import { NOTE_LABEL } from '../revision/lines'
 import { textXml } from '../word-writer'
-import { NOTE_LABEL } from './lines'
 import { childIn, elementsIn } from './word-elements'
 
 const NOTE = /<w:(?:foot|end)noteReference\b/

@@ -2,9 +2,10 @@
  * Comments that a model writes: "【原文】…【此后新增】【批注】…". Each stands beside the paragraph that is quoted, and the text
  * stays as it is.
  */
+
+import { numberAt } from '../revision/lines'
 import { changeBody } from '../word-joining'
 import type { NewPackage } from '../word-joining/new-package'
-import { numberAt } from './lines'
 import { wordsIn } from './paragraph-words'
 import { childIn, escaped } from './word-elements'
 

@@ -2,13 +2,14 @@
  * Footnotes and endnotes. Models read each behind its paragraph, "[注3] 见第4页。", and its label where its mark stands. Pairs
  * reword notes, take them out and bring new ones.
  */
+
+import type { Changed } from '../revision/body'
+import { type Passage, passagesIn } from '../revision/passage-forms'
 import { changeBody } from '../word-joining'
 import type { NewPackage } from '../word-joining/new-package'
 import { linesAboveNotes, noteXml, textXml, withMark } from '../word-writer'
-import type { Changed } from './body'
 import { paragraphFrom } from './new-paragraph'
 import { withWords, wordsIn } from './paragraph-words'
-import { type Passage, passagesIn } from './passage-forms'
 import { elementsIn } from './word-elements'
 
 type Outcome = Omit<Changed, 'content'>

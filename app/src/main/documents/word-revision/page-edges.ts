@@ -2,12 +2,13 @@
  * Headers and footers. Models read them behind the text, each in a line that says what it is. A new version may have these
  * lines too, and pairs of passages may quote them like anything else.
  */
+
+import type { Changed } from '../revision/body'
+import { type Passage, passagesIn } from '../revision/passage-forms'
 import { TABS } from '../word-file/text'
 import type { NewPackage } from '../word-joining/new-package'
 import type { PartText } from '../word-joining/part-text'
-import type { Changed } from './body'
 import { withWords, wordsIn as wordsWithTabs } from './paragraph-words'
-import { type Passage, passagesIn } from './passage-forms'
 import { escaped } from './word-elements'
 
 const LABEL = /^【页[眉脚]】/

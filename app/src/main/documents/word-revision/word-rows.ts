@@ -1,10 +1,10 @@
 /** Rows of tables in Word files: their cells with other texts, with other columns, and new rows beside them. */
 import { withoutEmphasis } from '../emphasis'
+import { type Columns, DRAWN, type NewLine, type Piece } from '../revision/body'
+import { type Line, withoutShown } from '../revision/lines'
+import type { NewList } from '../revision/list-places'
 import { withBoldAsMarked } from './asked-looks'
-import { type Columns, DRAWN, type NewLine, type Piece } from './body'
 import { rowsOf, withLookOfWord } from './cell-looks'
-import { type Line, withoutShown } from './lines'
-import type { NewList } from './list-places'
 import { joinsAbove, sayingCell } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
 import { withControlsFilled, withWords, wordsIn } from './paragraph-words'

@@ -2,7 +2,7 @@
  * Cells that go over the rows of a group, and say of each what group it is. They keep doing so when rows come and go: a
  * row that has lost its group would belong to the one above.
  */
-import type { Piece } from './body'
+import type { Piece } from '../revision/body'
 import { wordsIn } from './paragraph-words'
 import {
   BEFORE_MERGE,

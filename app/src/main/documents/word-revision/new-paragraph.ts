@@ -1,7 +1,7 @@
 /** A new paragraph of a Word file, which looks like another one there. */
 import { emphasisRuns } from '../emphasis'
+import { numberAt } from '../revision/lines'
 import { textXml } from '../word-writer'
-import { numberAt } from './lines'
 import { CONTROL, type Segment, segmentsOf, withBoxesAsShown, wordsIn } from './paragraph-words'
 import { childIn, elementsIn } from './word-elements'
 

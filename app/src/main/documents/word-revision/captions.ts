@@ -1,10 +1,10 @@
 /** What stands below pictures. Models write it in the middle, and a document may have a look of its own for it. */
 import { fencesIn } from '../fences'
 import { markedLines } from '../markup'
-import type { NewLine, Piece } from './body'
+import type { NewLine, Piece } from '../revision/body'
+import { linesIn } from '../revision/text-body'
 import { paragraphFrom } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
-import { linesIn } from './text-body'
 import { cellsIn } from './word-cells'
 import { childIn, elementsIn } from './word-elements'
 

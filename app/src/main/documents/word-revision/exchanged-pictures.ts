@@ -2,7 +2,7 @@
  * "〔图片：塔吊〕" that becomes "〔图片：配电柜〕" gives its place to another picture of the document. These may be of one size
  * and then look alike to whoever compares lines, so they are exchanged before.
  */
-import type { Body, Piece } from './body'
+import type { Body, Piece } from '../revision/body'
 import { childIn } from './word-elements'
 
 const PAIR = /(【原文】)([^【]*)(【改为】)([^【]*)/g

@@ -2,9 +2,10 @@
  * References to the number of a clause, "按4.2验收合格后", which Word looks up by itself. One that says another number now
  * stays such a reference where the clause has that number, and is plain text where another clause is meant.
  */
+
+import { withDifferences } from '../revision/wording'
 import { NUMBER_REFERENCE, segmentsOf, withoutField } from './paragraph-words'
 import { type Read, wordBody } from './word-body'
-import { withDifferences } from './wording'
 
 export const hasNumberReferences = (content: string): boolean => /<w:instrText\b[^<>]*>\s*REF\s/.test(content)
 

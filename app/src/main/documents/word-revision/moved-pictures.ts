@@ -2,8 +2,8 @@
  * Whoever takes "〔图片：塔吊〕" out in one place and puts it in at another has moved the picture. No text can hold it, so it
  * goes after the words: above the line that follows it there, or below the one before it.
  */
-import type { Body } from './body'
-import { passagesIn } from './passage-forms'
+import type { Body } from '../revision/body'
+import { passagesIn } from '../revision/passage-forms'
 
 interface Moved {
   content: string
