@@ -1,4 +1,7 @@
-/** Where in a text the new lines of a version belong: beside what stands beside them there. Where nothing does, their author is asked. */
+/**
+ * Where in a text the new lines of a version belong: beside what stands beside them there. Where nothing does, their author
+ * is asked.
+ */
 import type { Plan } from './body'
 import type { Compared } from './compared'
 import { NOTE_AT_START, saysTheSame } from './lines'

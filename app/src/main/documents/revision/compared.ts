@@ -8,6 +8,7 @@ import type { Wish } from './wish'
 
 /** How much of a stretch of the text must be in the version to be taken for all of it. */
 const COVERED = 0.5
+
 /** Lines go by their places: `own` in the text, `at` in the version. */
 export class Compared {
   readonly old: readonly Spoken[]

@@ -1,6 +1,6 @@
 /**
- * One line may hold several entries: "甲方（盖章）：　　签字日期：2027年3月1日". Whoever
- * quotes the label of one alone means what stands behind that, too.
+ * One line may hold several entries: "甲方（盖章）：　　签字日期：2027年3月1日". Whoever quotes the label of one
+ * alone means what stands behind that, too.
  */
 import { type Line, numberAt } from './lines'
 import { maybeGone, type Passage } from './passage-forms'
@@ -20,6 +20,9 @@ export function withWholeEntry(lines: readonly Line[], passage: Passage): Passag
   return found === undefined ? withItsNumber(passage) : { ...passage, old: found }
 }
 
+/** "②", "B." and "- " begin an item, too. */
+const OTHER_MARK = /^(?:[-*+#>|•●①-⑳]|[(（]?\w{1,3}[.)）、])/
+
 /** "4. 赵敏" that becomes "周涛" is still the fourth. Whoever wants no number writes the same words without it. */
 function withItsNumber(passage: Passage): Passage {
   const { old, now, isMore } = passage
@@ -29,6 +32,7 @@ function withItsNumber(passage: Passage): Passage {
     now !== '' &&
     !/^\d/.test(now) &&
     !numberAt(now).label &&
+    !OTHER_MARK.test(now) &&
     !now.includes(label.trim()) &&
     !maybeGone(now) &&
     !old.endsWith(now)

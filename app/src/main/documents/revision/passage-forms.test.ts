@@ -31,6 +31,13 @@ test.each([
   expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
 })
 
+test('a line with a label of its own is text, though it may look like a reason', () => {
+  const now = `${LATER}\n说明：以到账日为准。`
+  expect(changedText(CONTRACT, `修改前：${PAYMENT}\n修改后：${now}`, '加上说明').content).toContain(
+    '说明：以到账日为准。',
+  )
+})
+
 test.each([
   ['**30天**', '**45天**'],
   ['付款期限为**30天**。', '付款期限为**45天**（从2027年3月起改为**60天**）。'],

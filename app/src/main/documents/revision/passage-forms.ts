@@ -45,8 +45,8 @@ const labelled = (words: string): string =>
 const OLD_LABEL = new RegExp(`${OLD}|${labelled(OLD_WORDS)}`, 'im')
 const NOW_LABEL = new RegExp(`${NOW}|${labelled(NOW_WORDS)}`, 'im')
 
-/** A third label, for why it was changed. */
-const REASON_LABEL = new RegExp(labelled('说明|理由|原因|备注|reason|note|explanation'), 'im')
+/** A third label, for why it was changed, is in bold like the others. "说明：" alone may be text. */
+const REASON_LABEL = /^[ \t]*\*\*(?:修改|改动)?(?:说明|理由|原因|reason|explanation)(?:[：:]\*\*|\*\*[：:])/im
 
 /** Whoever writes them as asked has been asked for a change. */
 export const hasAskedPassages = (answer: string): boolean =>

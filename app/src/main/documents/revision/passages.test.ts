@@ -249,6 +249,9 @@ test.each([
 test.each([
   ['【原文】2. 赵敏【改为】周涛', '2. 周涛'],
   ['【原文】2. 赵敏【改为】赵敏', '赵敏'],
+  ['【原文】2. 赵敏【改为】②周涛', '②周涛'],
+  ['【原文】2. 赵敏【改为】B. 周涛', 'B. 周涛'],
+  ['【原文】2. 赵敏【改为】- 周涛', '- 周涛'],
 ])('an item that says something else keeps its number: %s', (answer, now) => {
   expect(changedText('值班\n\n1. 张伟\n2. 赵敏\n', `${answer}\n【完】`, '第2班换人').content).toBe(
     `值班\n\n1. 张伟\n${now}\n`,

@@ -3,7 +3,7 @@ import { escapeRegExp } from '../../../system/util'
 import { elementsOf, XmlReader } from '../office-file/xml'
 import { type Difference, differencesIn } from '../revision/wording'
 import { equationText } from '../word-file/equations'
-import { escaped } from './word-elements'
+import { escaped } from '../word-writer'
 
 const TEXTS = /(<m:t\b[^<>]*>)([^<]*)/g
 /** Each place in it is tried. */

@@ -1,9 +1,9 @@
 /** Pictures that an answer names in lines of their own: "![雨伞](/a/1.png)". They come into a Word file in place of these. */
 import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
-import { wordFile } from '../word-writer'
+import { escaped, wordFile } from '../word-writer'
 import { pictureIn } from './word-body'
-import { elementsIn, escaped } from './word-elements'
+import { elementsIn } from './word-elements'
 
 interface NamedPictures {
   /** Without those that don't exist. */

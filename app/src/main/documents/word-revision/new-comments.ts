@@ -6,8 +6,9 @@
 import { numberAt } from '../revision/lines'
 import { changeBody } from '../word-joining'
 import type { NewPackage } from '../word-joining/new-package'
+import { escaped } from '../word-writer'
 import { wordsIn } from './paragraph-words'
-import { childIn, escaped } from './word-elements'
+import { childIn } from './word-elements'
 
 const NEW = /【原文】((?:(?!【原文】|【改为】|【此后新增】).)*)【此后新增】\s*【批注】((?:(?!【原文】|【完】).)*)/gs
 const bare = (text: string): string => text.replace(/\s/g, '')

@@ -8,8 +8,8 @@ import { type Passage, passagesIn } from '../revision/passage-forms'
 import { TABS } from '../word-file/text'
 import type { NewPackage } from '../word-joining/new-package'
 import type { PartText } from '../word-joining/part-text'
+import { escaped } from '../word-writer'
 import { withWords, wordsIn as wordsWithTabs } from './paragraph-words'
-import { escaped } from './word-elements'
 
 const LABEL = /^【页[眉脚]】/
 export const isPageEdge = (line: string): boolean => LABEL.test(line)

@@ -8,8 +8,9 @@ import { decodeEntities } from '../office-file/xml'
 import { carriedOver, type Difference, differencesIn, tokensIn, withDifferences } from '../revision/wording'
 import { isOn } from '../word-file/styles'
 import { SIGNS, signOf, tickOf } from '../word-file/symbols'
+import { escaped } from '../word-writer'
 import { changedFormula, formulaText } from './changed-formula'
-import { escaped, TAG } from './word-elements'
+import { TAG } from './word-elements'
 import { withWordsAroundNotes } from './words-around-notes'
 
 /** A piece of what the paragraph says. Only texts of runs can be changed. */
@@ -233,26 +234,26 @@ const placeOf = (part: string): number => (/^[₀-ₜ]/.test(part) ? -1 : /^[²�
 
 /** Words that come into a raised or lowered index stand in the line again. */
 function wordsXml(text: string, { look = '', text: old, isLine }: Segment): string {
-  if (isLine) return textXml(text.replaceAll('_', ' '))
+  if (isLine) return openText(text.replaceAll('_', ' '))
   const raised = raisedIn(look)
-  if (!raised) return textXml(text)
-  const plain = (part: string) => textXml(part.normalize('NFKC').replaceAll('−', '-'))
+  if (!raised) return openText(text)
+  const plain = (part: string) => openText(part.normalize('NFKC').replaceAll('−', '-'))
   // Some models write "V0" for "V₀".
   if (placeOf(old) !== raised || (raised < 0 && /^\d+$/.test(text))) return plain(text)
   const inLine = look.replace(/<w:vertAlign\b[^<>]*>/, '')
   let [xml, isInIndex] = ['', true]
   for (const [part] of text.matchAll(SCRIPTS)) {
     const isIndex = placeOf(part) === raised
-    if (isIndex !== isInIndex) xml += `${xml ? '' : textXml('')}</w:t></w:r><w:r>${isIndex ? look : inLine}</w:rPr>`
+    if (isIndex !== isInIndex) xml += `${xml ? '' : openText('')}</w:t></w:r><w:r>${isIndex ? look : inLine}</w:rPr>`
     else if (xml) xml += '</w:t>'
-    xml += isIndex ? plain(part) : textXml(part)
+    xml += isIndex ? plain(part) : openText(part)
     isInIndex = isIndex
   }
-  return xml || textXml('')
+  return xml || openText('')
 }
 
 const formulaXml = (source: string, { start, end }: Segment, text: string): string =>
-  text && (changedFormula(source.slice(start, end), text) ?? `<w:r>${textXml(text)}</w:t></w:r>`)
+  text && (changedFormula(source.slice(start, end), text) ?? `<w:r>${openText(text)}</w:t></w:r>`)
 /** What stands around a formula in a line of its own. */
 const WITHOUT_FORMULA =
   // Backtracks, but each element is closed.
@@ -420,7 +421,7 @@ const saysAsMuch = (old: string, now: string): boolean => {
 
 const TEXT = '<w:t xml:space="preserve">'
 /** The opening tag and the text. */
-const textXml = (text: string): string =>
+const openText = (text: string): string =>
   TEXT +
   text
     .split(/[\n\v]/)

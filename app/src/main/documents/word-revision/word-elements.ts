@@ -39,10 +39,3 @@ export function childIn(source: string, name: string): string {
 
 /** How the pages before it are set. */
 export const SECTION = /<w:sectPr\b[^<>]*\/>|<w:sectPr\b.*?(?:<\/w:sectPr>|$)/s
-
-export const escaped = (text: string): string =>
-  text
-    .toWellFormed()
-    .replace(/[\u0000-\u0008\u000b-\u001f\ufffe\uffff]/g, '')
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')

@@ -67,13 +67,15 @@ function runXml({ text, bold, italics, isStruck, isUnderlined, raised, color }: 
 const boldXml = (bold: boolean): string => (bold ? '<w:b/><w:bCs/>' : '<w:b w:val="0"/><w:bCs w:val="0"/>')
 
 /** Word refuses a file that holds a control character or half of a pair. */
-export const textXml = (text: string): string =>
+export const escaped = (text: string): string =>
   text
     .toWellFormed()
-    .replaceAll('\v', '\n')
     .replace(/[\u0000-\u0008\u000b-\u001f\ufffe\uffff]/g, '')
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;')
+
+export const textXml = (text: string): string =>
+  escaped(text.replaceAll('\v', '\n'))
     .replace(/[^\t\n]+/g, '<w:t xml:space="preserve">$&</w:t>')
     .replaceAll('\n', '<w:br/>')
     .replaceAll('\t', '<w:tab/>')
