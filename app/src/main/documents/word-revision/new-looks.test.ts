@@ -112,6 +112,17 @@ test.each<[string, string[], string, string]>([
     look('7.30 pm', 'b'),
   ],
   [
+    'a question in bold, and its answers with tabs',
+    [
+      paragraph('', look('1. Who are you?', 'b')),
+      paragraph(INDENTED, look('A. patient\tB. visitor')).replace('\t', '</w:t><w:tab/><w:t>'),
+      paragraph('<w:jc w:val="right"/>', look('Date:')),
+    ],
+    '【原文】A. patient\tB. visitor【此后新增】**2. Would you come again?**\nA. yes\tB. no',
+    paragraph('', look('2. Would you come again?', 'b')) +
+      paragraph(INDENTED, look('A. yes\tB. no')).replace('\t', '</w:t><w:tab/><w:t xml:space="preserve">'),
+  ],
+  [
     'a question above another one, below the empty line that parts them from the rest',
     [paragraph('', look('Tick one box.')), '<w:p/>', paragraph('', look('1. Who are you?'))],
     '【原文】1. Who are you?【改为】1. How old are you?\n2. Who are you?',

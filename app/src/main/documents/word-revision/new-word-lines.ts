@@ -54,7 +54,7 @@ export function composedLines(
     } else if (line.isCentred && (index > 0 ? pictureIn(said[index - 1]!.text) : behind?.lines[0]?.drawn)) {
       parts.push(captionLike(line.text, near, pieces, likeFor(line, near, true)?.source))
     } else {
-      const like = likeFor(line, near, said.slice(0, index).some(isCounted))
+      const like = likeFor(withoutStars(line), near, said.slice(0, index).some(isCounted))
       const list = like?.lines[0]?.list
       const place = list && places.placeOf(line, list)
       const own = line.source?.replace(SECTION, '')
@@ -135,21 +135,25 @@ const plainParagraph = ({ text, level }: Line): string =>
   paragraph(emphasisRuns(text), level > 0 ? { style: `Heading${level}` } : {})
 
 const isCounted = (line: Line): boolean => line.level > 0 || kindOf(line) !== ''
-/** Names of pictures and signatures aren't, nor are items such as "a) …". */
-const isRunningText = ({ source, lines: [line] }: Piece): boolean =>
-  !/<w:jc w:val="(?:center|right|end)"/.test(source) && !/^\s*[(（]?[a-z][)）]/i.test(line!.text)
+/** Names of pictures and signatures aren't. */
+const isRunningText = ({ source }: Piece): boolean => !/<w:jc w:val="(?:center|right|end)"/.test(source)
+
+/** The same with items that people count in letters themselves: "A. …" and "(b) …". */
+const formOf = (line: Line): string =>
+  kindOf(line) || (/^\s*[(（]?[a-z][.．、)）]/i.exec(line.text)?.[0].replace(/[a-z]/i, 'a') ?? '')
 
 /** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
 function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
-  // An arrow between two steps looks like others, and no step looks like one.
-  const isSign = ({ text }: Line) => !/[\p{L}\p{N}]/u.test(text)
+  // An arrow between two steps looks like others, and no step looks like one. What is set with tabs needs their places.
+  const sortOf = ({ text }: Line) => (/[\p{L}\p{N}]/u.test(text) ? text.trim().includes('\t') : 'sign')
   const all = near.filter(isLike)
-  const ofSort = all.filter(({ lines: [other] }) => isSign(other!) === isSign(line))
+  const ofSort = all.filter(({ lines: [other] }) => sortOf(other!) === sortOf(line))
   const likes = ofSort.length > 0 ? ofSort : all
   const kind = kindOf(line)
-  const ofKind = likes.filter(({ lines: [other] }) => kindOf(other!) === kind)
+  const form = formOf(line)
+  const ofKind = likes.filter(({ lines: [other] }) => formOf(other!) === form)
   const sameLevel = ({ lines: [other] }: Piece) => other!.level === line.level
   // Models begin with any level of heading.
   const isHeading = ({ lines: [other] }: Piece) => line.level > 0 && other!.level > 0
@@ -176,12 +180,20 @@ function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Pie
 }
 
 function paragraphLike({ source, lines: [like] }: Piece, line: Line, place: ListPlace | undefined): string {
-  const label = labelOf(line)
   const { text: likeText, number } = like!
+  const { text: said, stars } = withoutStars(line)
+  const label = labelOf({ ...line, text: said })
   // Where no list is at hand, an item keeps a sign of its own.
-  const text = (line.number && !number && !label ? '• ' : '') + line.text.slice(label.length)
-  const written = paragraphFrom(source, number ? text : countedLike(label, numberAt(likeText).label) + text)
+  const sign = line.number && !number && !label ? '• ' : ''
+  const count = number ? '' : countedLike(label, numberAt(likeText).label)
+  const written = paragraphFrom(source, stars + count + sign + said.slice(label.length))
   return place && place.id !== like!.list!.id ? withPlace(written, place) : written
+}
+
+/** Many set a question in bold together with its number. */
+const withoutStars = (line: Line): Line & { stars: string } => {
+  const [stars = ''] = /^\*\*(?=\S)/.exec(line.text) ?? []
+  return { ...line, text: line.text.slice(stars.length), stars }
 }
 
 const isPlain = ({ lines: [line] }: Piece): boolean => line!.number === undefined

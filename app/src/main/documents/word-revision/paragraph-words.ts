@@ -5,7 +5,7 @@
  */
 import { scriptText, underlined } from '../office-file/runs'
 import { decodeEntities } from '../office-file/xml'
-import { carriedOver, type Difference, differencesIn, tokensIn, withDifferences } from '../revision/wording'
+import { carriedOver, type Difference, differencesInLine, tokensIn, withDifferences } from '../revision/wording'
 import { isOn } from '../word-file/styles'
 import { SIGNS, signOf, tickOf } from '../word-file/symbols'
 import { escaped } from '../word-writer'
@@ -292,7 +292,7 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
   for (let length = 0; starts.length < texts.length; length += texts[starts.length - 1]!.length) starts.push(length)
   const isAlone = segments.every(({ isText, text }) => !isText && text)
   const isIndexed = segments.some(({ look }) => raisedIn(look) !== 0)
-  const differences = differencesIn(old, now, isQuoted).flatMap(difference => betweenTabs(old, difference))
+  const differences = differencesInLine(old, now, isQuoted)
   for (const difference of differences.reverse()) {
     // Of CODMn in place of CODCr, only the index is new.
     const { start, end, text } = isIndexed ? withoutEqualLetters(old, difference) : difference
@@ -364,19 +364,6 @@ function shared(text: string, lost: readonly string[], gone: string): string[] {
     return part
   })
   return parts.reverse()
-}
-
-/** Tabs stay where they are: they are no text that could go. */
-function betweenTabs(old: string, difference: Difference): Difference[] {
-  const { start, end, text } = difference
-  const [own, wanted] = [old.slice(start, end).split('\t'), text.split('\t')]
-  if (own.length !== wanted.length || own.some((words, place) => !words && wanted[place])) return [difference]
-  let at = start
-  return own.flatMap((words, place) => {
-    const from = at
-    at += words.length + 1
-    return words === wanted[place] ? [] : { start: from, end: from + words.length, text: wanted[place]! }
-  })
 }
 
 function withoutEqualLetters(old: string, { start, end, text }: Difference): Difference {
