@@ -105,24 +105,6 @@ export function inFilledCells(own: readonly string[], now: readonly string[]): s
     : undefined
 }
 
-/**
- * Whether a row comes back with a column less. Some leave out empty cells at its end, but not where rows that end in a text
- * have lost as many.
- */
-export function withoutColumn(
-  pairs: readonly { quoted: readonly Line[]; now: readonly Line[] }[],
-): (quoted: readonly Line[], now: readonly Line[]) => boolean {
-  const widths = ({ cells = [] }: Line, now: Line | undefined) =>
-    now?.cells && now.cells.length < cells.length ? `${cells.length} ${now.cells.length}` : ''
-  const isFull = (line: Line | undefined) => line?.cells?.at(-1)?.trim() !== ''
-  const lost = new Set(
-    pairs.flatMap(({ quoted, now }) =>
-      quoted.flatMap((line, at) => (isFull(line) && isFull(now[at]) && widths(line, now[at])) || []),
-    ),
-  )
-  return (quoted, now) => quoted.some((line, at) => lost.has(widths(line, now[at])))
-}
-
 /** What a wide cell says it says of all its columns, wherever they go. */
 const inEachColumn = ({ cells = [], starts }: Line): readonly string[] =>
   starts ? cells.map((_, column) => cells[starts.findLast(start => start <= column)!]!) : cells

@@ -14,7 +14,7 @@
 import { documentIn } from '../answered-text'
 import { type Body, type Changed, type NewLine, type Plan, placesIn, withChanges } from './body'
 import { withLinesWithin } from './broken-paragraphs'
-import { inColumns, withoutColumn } from './columns'
+import { inColumns } from './columns'
 import { csvBody, csvLines } from './csv-body'
 import { withWholeEntry } from './entries'
 import { Form, fillFreeRows, withRowsFilled } from './forms'
@@ -105,11 +105,7 @@ function bodyWithPassages(body: Body, passages: readonly Passage[], wish: Wanted
   const old = linesOf(body)
   const linesIn = (text: string) => asInText(read(text), old)
   const form = new Form(old)
-  const pairs = passages.map(passage => ({ passage, quoted: linesIn(passage.old), now: linesIn(passage.now) }))
-  const isNarrower = withoutColumn(pairs)
-  const others = pairs
-    .filter(({ passage, quoted, now }) => isNarrower(quoted, now) || !form.fillQuoted(quoted, now, passage.isMore))
-    .map(({ passage }) => withWholeEntry(old, passage))
+  const others = passages.filter(passage => !form.fillQuoted(passage)).map(passage => withWholeEntry(old, passage))
   const { plan, version } = planOfPassages(old, others, linesIn, wish)
   const written = [...version, ...form.rows()]
   for (const [at, { own }] of written.entries()) if (own !== undefined) plan.reworded.set(own, at)
@@ -162,20 +158,13 @@ export function changedText(text: string, version: string, wish: Wanted, isCsv =
   const isAsked = hasAskedPassages(version) && !hasAskedPassages(text)
   const passages = isAsked ? passagesIn(version).map(passage => withWholeEntry(lines, passage)) : []
   if (passages.length === 0) return bodyWithAnswer(textBody(text), version, wish)
-  // What belongs in a free cell isn't written behind its label, and a row with one more moves others.
+  // What belongs in a free cell isn't written behind its label, and rows say together which columns there are.
   const form = new Form(lines)
-  const rows = passages.filter(({ old, now }) => {
+  const isOfRows = ({ old, now }: Passage) => {
     const quoted = linesIn(old)
     return quoted.length > 0 && [...quoted, ...linesIn(now)].every(({ cells }) => cells)
-  })
-  const isOfTable = ({ old, now, isMore }: Passage) => {
-    const [quoted, wanted] = [linesIn(old), linesIn(now)]
-    return isMore || wanted.some(({ cells }) => cells?.length !== quoted[0]!.cells!.length)
   }
-  const moved = rows.some(isOfTable) ? rows : []
-  const ofTables = passages.filter(
-    passage => form.fillQuoted(linesIn(passage.old), linesIn(passage.now), passage.isMore) || moved.includes(passage),
-  )
+  const ofTables = passages.filter(passage => form.fillQuoted(passage) || isOfRows(passage))
   const filled = ofTables.length > 0 ? bodyWithPassages(textBody(text), ofTables, wish) : undefined
   const others = passages.filter(passage => !ofTables.includes(passage))
   if (filled && others.length === 0) return filled
