@@ -14,7 +14,6 @@ const ALIKE = 0.15
 
 /** Lines that the version has left out, place by place. Those that it says otherwise are paired. */
 export function missingLines(both: Compared): number[] {
-  const isUnchanged = [...both.version.keys()].every(at => !both.says(at) || both.isUntouched(at))
   const found = [...both.placeOf.keys()]
   const ends: Gap[] = [
     [-1, Math.min(...found)],
@@ -31,7 +30,7 @@ export function missingLines(both: Compared): number[] {
     if (!isEnd) return left
     // New text alone below a heading comes to what stands there, or takes its place.
     if (come.length > 0) return left.filter(own => both.sections.some(({ head, end }) => head === from && own < end))
-    return isUnchanged ? left.filter(own => isSpokenOf(both, own)) : []
+    return both.isOnlyShorter ? left.filter(own => isSpokenOf(both, own)) : []
   })
 }
 
@@ -70,7 +69,9 @@ function pairOff(both: Compared, gone: readonly number[], come: readonly number[
   }
 }
 
-export function leaveMissing(wish: Wish, { removed, kept }: Plan, missing: readonly number[]): void {
-  if (!wish.isAll) kept.push(...missing)
-  else for (const own of missing) removed.add(own)
+/** Whoever lacks just those lines that the user has named, and changes nothing else, has taken them out. */
+export function leaveMissing(both: Compared, wish: Wish, { removed, kept }: Plan, missing: readonly number[]): void {
+  const named = both.isOnlyShorter ? wish.meantIn(both.old, both.sections) : new Set()
+  if (wish.isAll || missing.every(own => named.has(own))) for (const own of missing) removed.add(own)
+  else kept.push(...missing)
 }

@@ -70,8 +70,9 @@ const isShorter = (version: string, text: string): boolean => 2 * linesIn(versio
 
 const linesIn = (text: string): string[] => text.split('\n').filter(line => /[\p{L}\p{N}]/u.test(line))
 
-/** In letters. As many in a row are no coincidence. */
+/** As many in a row are no coincidence: Chinese characters, or letters. */
 const QUOTED = 5
+const QUOTED_LETTERS = 12
 
 /** Whoever tells of a change says some of the text twice, as it stands and as it shall read, or sets labels or an arrow. */
 function seemsToTell(version: string, text: string): boolean {
@@ -84,8 +85,9 @@ function countsOf(text: string): Map<string, number> {
   const counts = new Map<string, number>()
   for (const line of text.split('\n')) {
     const letters = line.replace(/[^\p{L}\p{N}]/gu, '')
-    for (let at = 0; at + QUOTED <= letters.length; at++) {
-      const piece = letters.slice(at, at + QUOTED)
+    const length = /\p{Script=Han}/u.test(letters) ? QUOTED : QUOTED_LETTERS
+    for (let at = 0; at + length <= letters.length; at++) {
+      const piece = letters.slice(at, at + length)
       counts.set(piece, (counts.get(piece) ?? 0) + 1)
     }
   }
