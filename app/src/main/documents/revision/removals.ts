@@ -69,9 +69,11 @@ function pairOff(both: Compared, gone: readonly number[], come: readonly number[
   }
 }
 
-/** Whoever lacks just those lines that the user has named, and changes nothing else, has taken them out. */
+/** A version that lacks just what the user has named, and changes nothing else, has taken that out. */
 export function leaveMissing(both: Compared, wish: Wish, { removed, kept }: Plan, missing: readonly number[]): void {
-  const named = both.isOnlyShorter ? wish.meantIn(both.old, both.sections) : new Set()
-  if (wish.isAll || missing.every(own => named.has(own))) for (const own of missing) removed.add(own)
+  const named = both.isOnlyShorter ? wish.meantIn(both.old, both.sections) : new Set<number>()
+  // A chapter that still has its title was shortened, or broke off.
+  const isNamed = missing.includes(Math.min(...named)) && missing.every(own => named.has(own))
+  if (wish.isAll || isNamed) for (const own of missing) removed.add(own)
   else kept.push(...missing)
 }

@@ -502,7 +502,6 @@ const textOf = (chapters: readonly string[]) => chapters.join('\n')
 const WITHOUT_REPORTS = textOf(manual.toSpliced(2, 1))
 test.each([
   ['查询改成先选月份，直接改，不要再写报表大纲让我审', WITHOUT_REPORTS.replace('日期范围', '月份'), '第三章 报表'],
-  ['删掉报表一章', WITHOUT_REPORTS, '第三章 报表'],
   ['核对数据那句不要了', textOf(manual).replace('\n导出前请核对数据。\n', ''), '导出前请核对数据。'],
   ['最后一章删掉', textOf(manual.slice(0, 4)), '第五章 附录'],
   ['Cut the appendix', textOf(manual.slice(0, 4)), '第五章 附录'],
@@ -513,6 +512,15 @@ test.each([
     lacking,
   ])
   expect(changedText(textOf(manual), version, allOf(wish)).content.trimEnd()).toBe(version.trimEnd())
+})
+
+test.each([
+  ['删掉报表一章', WITHOUT_REPORTS],
+  ['“导出前请核对”那句不要了', textOf(manual).replace('\n导出前请核对数据。\n', '')],
+  ['The chapter “附录” no longer applies', textOf(manual.slice(0, 4))],
+])('a version that lacks just what its user has named, and nothing else, has taken that out: %s', (wish, version) => {
+  const { content, kept } = changedText(textOf(manual), version, wish)
+  expect([content.trimEnd(), kept]).toEqual([version.trimEnd(), []])
 })
 
 const GUIDE =

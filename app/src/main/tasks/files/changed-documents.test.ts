@@ -346,7 +346,7 @@ test.each([
   writeFileSync(file, '型号,单价\nA-1,4200\nA-2,5300\n')
   const attachments = [{ name: '价目.csv', path: file }]
   const { projectDir, finalText } = await taskRunner(server).finish({
-    message: 'A-1停产了',
+    message: '停产的型号不要了',
     attachments,
     skillIds: ['写作'],
   })
