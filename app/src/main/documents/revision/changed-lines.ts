@@ -5,7 +5,6 @@
 import { withoutBlankEnd } from '../../../shared/row-end'
 import { matchLines } from './alignment'
 import type { NewLine, Plan } from './body'
-import { inFilledCells } from './columns'
 import { isSameKind, type Line, numberAt, spokenOf, withoutNumber, withoutShown } from './lines'
 import { continued, goesOn, isAlone, lineBefore, placesOf, says, withoutDoubleMark } from './quoted-places'
 import { type Difference, differencesIn, shifted, withDifferences } from './wording'
@@ -168,8 +167,7 @@ export class ChangedLines {
     )
     if (columns && now.includes('\t')) {
       const own = columns.map(column => cells[column]!)
-      const texts =
-        cellsNow(own, old, now) ?? (own.length < cells.length ? inFilledCells(own, now.split('\t')) : undefined)
+      const texts = cellsNow(own, old, now)
       // Only all rows together say which cell is gone.
       if (!texts && own.length === cells.length) return [{ start: 0, end: line.text.length, text: now }]
       if (texts)

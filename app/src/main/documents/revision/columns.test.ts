@@ -56,12 +56,6 @@ test.each<[string, string, string, Rows]>([
   ['its last cell emptied', 'K2的时间先空着', '【原文】K2\t41\t9:10【改为】K2\t41\t【完】', TABLE.with(2, 'K2|41|')],
   ['a row emptied', 'K2那行先空着', '【原文】K2\t41\t9:10【改为】\t\t【完】', TABLE.with(2, '||')],
   [
-    'a column less, which nobody has asked for',
-    'K2的时间改成9:15',
-    markdown(LESS.with(2, 'K2|9:15')),
-    TABLE.with(2, 'K2|41|9:15'),
-  ],
-  [
     'a row below the head',
     '最前面加K0',
     markdown(TABLE.toSpliced(1, 0, 'K0|30|8:50')),

@@ -63,12 +63,6 @@ test.each([
     FILLED,
   ],
   ['several labels in a row', STAFF, '姓名：李敏\n性别：女\n入职日期：2026年3月1日\n家庭住址：文三路9号', STAFF_FILLED],
-  [
-    'several labels in a line',
-    STAFF,
-    '姓名：李敏　性别：女\n入职日期：2026年3月1日\n家庭住址\t文三路9号',
-    STAFF_FILLED,
-  ],
   ['a new row where rows are free', ROTA, '姓名\t工号\t班次\n赵强\tA017\t夜班', ROTA_FILLED],
   ['a free row that is quoted as such', ROTA, pairs(['| | | |', '| 赵强 | A017 | 夜班 |']), ROTA_FILLED],
   ['boxes to tick', TICKS, '是否住院：是\n是否过敏\t否', TICKED],

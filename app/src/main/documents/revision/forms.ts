@@ -29,25 +29,19 @@ export class Form {
     }
   }
 
-  /** Answers the row that a line fills in, if it says nothing but labels and their values. */
+  /** Answers the row that a line fills in, if it is no more than a label with its value, or that row with less room. */
   fill({ text, cells }: Pick<Line, 'text' | 'cells'>): number | undefined {
-    const parts = (cells ?? text.replaceAll('**', '').split(/\u3000|\s{2,}/)).filter(part => part.trim())
-    const entries = parts.flatMap((part, at): Entry[] => {
-      const [, label, value] = cells ? [] : (LABELLED.exec(part) ?? [])
-      return label
-        ? [{ label, value: value!.trim(), isSure: true }]
-        : at % 2
-          ? []
-          : [{ label: part, value: parts[at + 1] ?? '' }]
-    })
-    return this._fill(entries)
+    const [, label = '', value = ''] = LABELLED.exec(text.replaceAll('**', '')) ?? []
+    return cells
+      ? this._fill(cells.find(cell => cell.trim()) ?? '', own => withRow(own, cells))
+      : this._fill(label, own => withEntry(own, label, value.trim(), true))
   }
 
   /** The same of a passage that quotes a label alone. */
   fillQuoted({ old, now, isMore }: Passage): boolean {
     const [, colon, value] = isMore ? [now, '', now] : (/^(\s*[：:]|\s)\s*(.*)$/s.exec(now.slice(old.length)) ?? [])
     if (!value || /\t/.test(old + value) || !(isMore || now.startsWith(old))) return false
-    return this._fill([{ label: old, value, isSure: colon!.trim() !== '' }]) !== undefined
+    return this._fill(old, own => withEntry(own, old, value, colon!.trim() !== '')) !== undefined
   }
 
   /** Those that say more now, in their order. */
@@ -57,14 +51,16 @@ export class Form {
       .map(([own, cells]) => ({ text: cells.join('\t'), level: 0, cells, own }))
   }
 
-  private _fill(entries: readonly Entry[]): number | undefined {
-    const rows = this._rows.get(labelOf(entries[0]?.label ?? '')) ?? []
+  private _fill(label: string, filled: (own: Cells) => string[] | undefined): number | undefined {
+    const rows = this._rows.get(labelOf(label)) ?? []
     // Labels may stand there several times, and a form is filled from top to bottom.
     for (const own of [...rows.filter(own => own >= this._last), ...rows.filter(own => own < this._last)]) {
-      const line = this._lines[own]!
-      const cells = [...(this._filled.get(own) ?? line.cells!)]
-      if (!entries.every(entry => fillIn(cells, line, entry))) continue
-      this._filled.set(own, cells)
+      const { cells = [], starts = [...cells.keys()], typed = cells.join('\t') } = this._lines[own]!
+      const shared = typed.split('\t')
+      const isOwn = cells.map((text, at) => starts.includes(at) && shared[at] === text)
+      const now = filled({ texts: this._filled.get(own) ?? cells, isOwn })
+      if (!now) continue
+      this._filled.set(own, now)
       this._last = own
       return own
     }
@@ -72,28 +68,40 @@ export class Form {
   }
 }
 
-interface Entry {
-  label: string
-  value: string
-  /** It can be nothing but that label's, so that it may take the place of another one. */
-  isSure?: boolean
+interface Cells {
+  texts: string[]
+  /** None for what belongs to the cell beside or above it. */
+  isOwn: readonly boolean[]
 }
 
 const labelOf = (cell: string): string => lettersOf(LABELLED.exec(cell)?.[1] ?? cell)
 
-/** Whether there was room for the value. */
-function fillIn(cells: string[], { starts, typed }: Line, { label, value, isSure }: Entry): boolean {
-  const at = cells.findIndex(cell => labelOf(cell) === labelOf(label))
-  const next = starts?.find(start => start > at) ?? at + 1
-  const [, name = '', rest = ''] = LABELLED.exec(cells[at] ?? '') ?? []
-  const isOwn = next < cells.length && (typed?.split('\t')[next] ?? cells[next]) === cells[next]
-  if (at < 0 || !lettersOf(label)) return false
-  const beside = isOwn ? withValue(cells[next]!, value) : undefined
+/** With a row that has its texts in the same places, or one for each cell. */
+function withRow({ texts, isOwn }: Cells, row: readonly string[]): string[] | undefined {
+  const places = row.length === texts.length ? [...texts.keys()] : texts.flatMap((_, at) => (isOwn[at] ? at : []))
+  if (places.length !== row.length) return undefined
+  const now = [...texts]
+  for (const [index, at] of places.entries()) {
+    const said = row[index]!
+    const text =
+      !said.trim() || lettersOf(said) === lettersOf(now[at]!) ? now[at] : isOwn[at] && withValue(now[at]!, said)
+    if (typeof text !== 'string') return undefined
+    now[at] = text
+  }
+  return now
+}
+
+/** `isSure` where the value can be nothing but that label's, so that it may take the place of another one. */
+function withEntry({ texts, isOwn }: Cells, label: string, value: string, isSure: boolean): string[] | undefined {
+  const at = texts.findIndex(text => labelOf(text) === labelOf(label))
+  const next = isOwn.indexOf(true, at + 1)
+  if (at < 0 || !lettersOf(label)) return undefined
+  const [, name = '', rest = ''] = LABELLED.exec(texts[at]!) ?? []
+  const beside = next < 0 ? undefined : withValue(texts[next]!, value)
   const behind = name && (rest.trim() || beside === undefined) ? withValue(rest, value) : undefined
-  if (behind) cells[at] = name + behind
-  else if (beside || (isOwn && isSure && cells.length === 2)) cells[next] = beside ?? value
-  else return false
-  return true
+  if (behind) return texts.with(at, name + behind)
+  const isFree = beside !== undefined || (isSure && next > 0 && texts.length === 2)
+  return isFree ? texts.with(next, beside ?? value) : undefined
 }
 
 /** What room says once it has that value; nothing where something else stands there. */

@@ -54,7 +54,7 @@ function changedBody(body: Body, written: readonly NewLine[], wish: Wanted): Cha
 function changed(body: Body, version: readonly NewLine[], plan: Plan, wish?: Wanted): Changed {
   const lines = linesOf(body)
   const tables = placesIn(body).map(({ piece }) => body.pieces[piece]!.table ?? body.pieces[piece]!.block)
-  const written = inColumns(lines, tables, version, plan, wish && wordsOf(wish))
+  const written = inColumns(lines, tables, version, plan)
   fillFreeRows(lines, written, plan)
   const inPlace = wish === undefined ? withRowsInPlace(body, written, plan) : written
   return withChanges(body, withLinesWithin(body, inPlace, plan), plan)
