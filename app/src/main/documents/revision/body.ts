@@ -1,5 +1,6 @@
 /** A text in whatever form it has: lines that can be compared, and what stands around them. */
 
+import type { Alignment } from '../markup'
 import type { Line } from './lines'
 
 /** None for a new one. */
@@ -40,8 +41,10 @@ export interface NewLine extends Line {
   written?: string
   /** Somebody has quoted what it was, also what no text can hold. */
   isQuoted?: true
-  /** Its author has put it in the middle. */
-  isCentred?: true
+  /** Where its author has put it. */
+  alignment?: Alignment
+  /** With which a new page begins. */
+  isOnNewPage?: true
 }
 
 export interface Body {

@@ -518,3 +518,11 @@ test('a new line with bold words stands whole beside one that python-docx has wr
   const body = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
   expect(body).toContain('<w:r><w:rPr><w:b/><w:bCs/></w:rPr><w:t xml:space="preserve">附件</w:t></w:r>')
 })
+
+test('a new question stands as close to its answer as others do', () => {
+  const text = '# 问答\n\n以下为常见问题。\n\n**问：能上网吗？**\n答：可以。\n\n祝早日康复。\n'
+  const added = '\n\n**问：能停车吗？**\n答：能。'
+  expect(changedText(text, `【原文】答：可以。【此后新增】${added}`, '加一个问题').content).toBe(
+    text.replace('可以。', `可以。${added}`),
+  )
+})

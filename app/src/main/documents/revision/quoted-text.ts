@@ -202,15 +202,18 @@ const lastKind = (lines: string): string => kindOf(lines.trimEnd().split('\n').a
 /** Items of one list, or rows of one table. */
 const isAlike = (one: string, other: string): boolean => lastKind(one) !== '' && lastKind(one) === kindOf(other)
 
+/** The same with lines that begin with a name: "问：…" and "**答：** …". */
+const formOf = (line: string): string => kindOf(line) || (/^[\s*]*([^\s：:]{1,12}[：:])/.exec(line)?.[1] ?? '')
+
 /** What stands between two such lines. */
 function room(text: string, one: string, other: string): string {
-  const [before, behind] = [lastKind(one), kindOf(other)]
+  const [before, behind] = [formOf(one.trimEnd().split('\n').at(-1)!), formOf(other)]
   let last = ''
   let breaks = 0
   for (const line of before || behind ? text.split('\n') : []) {
     breaks++
     if (!line.trim()) continue
-    if (last && kindOf(last) === before && kindOf(line) === behind) return '\n'.repeat(Math.min(2, breaks))
+    if (last && formOf(last) === before && formOf(line) === behind) return '\n'.repeat(Math.min(2, breaks))
     ;[last, breaks] = [line, 0]
   }
   return isAlike(one, other) || !/\S[^\S\n]*\n[^\S\n]*\n\s*\S/.test(text) ? '\n' : '\n\n'

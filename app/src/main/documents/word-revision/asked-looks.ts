@@ -59,6 +59,7 @@ function looksIn(now: string, old: string): Asked[] {
     const said = emphasisRuns(text)
       .map(run => run.text)
       .join('')
+      .replace(/^#{1,6}\s/, '')
     // A signature is placed by habit, and new words are shown in bold. Of a line that says the same, that is what is asked for.
     const isSame = before.has(plain(said))
     const alignment = isSame ? written : undefined

@@ -8,13 +8,20 @@ import { wordsIn } from './paragraph-words'
 import { cellsIn } from './word-cells'
 import { childIn, elementsIn } from './word-elements'
 
-/** Reads the lines of an answer once its tags are gone, and still knows which ones stood in the middle. */
+/** Reads the lines of an answer once its tags are gone, and still knows where their author has put them. */
 export function linesOfAnswer(answer: string): (text: string) => NewLine[] {
-  const lines = answer.split('\n')
-  const centred = markedLines(lines, fencesIn(lines).code).filter(({ alignment }) => alignment === 'center')
   // Between the marks of a pair, a line may begin behind one.
-  const texts = new Set(centred.map(({ text }) => text.slice(text.lastIndexOf('】') + 1).trim()))
-  return text => linesIn(text).map(line => (texts.has(line.written!.trim()) ? { ...line, isCentred: true } : line))
+  const lines = answer.replace(/】(?=<)/g, '】\n').split('\n')
+  const places = new Map<string, Pick<NewLine, 'alignment' | 'isOnNewPage'>>()
+  let isOnNewPage = false
+  for (const { text, alignment, isNewPage } of markedLines(lines, fencesIn(lines).code)) {
+    isOnNewPage ||= isNewPage === true
+    const said = text.slice(text.lastIndexOf('】') + 1).trim()
+    if (!said) continue
+    places.set(said, { ...(alignment && { alignment }), ...(isOnNewPage && { isOnNewPage }) })
+    isOnNewPage = false
+  }
+  return text => linesIn(text).map(line => ({ ...line, ...places.get(line.written!.trim()) }))
 }
 
 /** Like the nearest one of the document. Where that has none, like the running text, but in the middle. */

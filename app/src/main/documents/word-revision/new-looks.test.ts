@@ -112,6 +112,45 @@ test.each<[string, string[], string, string]>([
     look('7.30 pm', 'b'),
   ],
   [
+    'a date below the title, in the middle',
+    [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
+    '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',
+    paragraph('<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="center"/>', look('29 December')),
+  ],
+  [
+    'what is enclosed, at the left below a date at the right',
+    [paragraph('<w:jc w:val="right"/>', look('29 December'))],
+    '【原文】29 December【此后新增】<p align="left">Enclosed: a list</p>',
+    paragraph('<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="left"/>', look('Enclosed: a list')),
+  ],
+  [
+    'an opinion above the place to sign',
+    [paragraph('', look(`${'\u3000'.repeat(17)}签字：`))],
+    '【原文】签字：【改为】同意推荐。\n签字：',
+    paragraph('', look('同意推荐。')),
+  ],
+  [
+    'an annex, titled like the document',
+    [paragraph('<w:jc w:val="center"/>', look('Contract', 'b', RED)), paragraph('', look('Signed.'))],
+    '【原文】Signed.【此后新增】<div style="page-break-before: always"></div>\n\n## Annex\n\nA list.',
+    paragraph('<w:pageBreakBefore/><w:jc w:val="center"/>', look('Annex', 'b', RED)) + paragraph('', look('A list.')),
+  ],
+  [
+    'the name of a table, counted by Word',
+    [
+      paragraph(
+        '',
+        look('Table ', 'b'),
+        '<w:fldSimple w:instr=" SEQ Table ">',
+        look('1', 'b'),
+        '</w:fldSimple>',
+        look('  Shares', 'b'),
+      ),
+    ],
+    '【原文】Table 1  Shares【此后新增】<p align="center">**Table 2  Brands**</p>',
+    `<w:fldSimple w:instr=" SEQ Table "><w:r><w:rPr><w:b/></w:rPr><w:t>2</w:t></w:r></w:fldSimple>${look('  Brands', 'b')}`,
+  ],
+  [
     'a question in bold, and its answers with tabs',
     [
       paragraph('', look('1. Who are you?', 'b')),
@@ -130,6 +169,32 @@ test.each<[string, string[], string, string]>([
   ],
 ])('%s', async (_what, body, text, added) => {
   expect(await changed(body, text)).toContain(added)
+})
+
+test('a new table looks like the nearest list, figures like figures, and shares the width by what it says', async () => {
+  const cell = (text: string, place: string) =>
+    `<w:tc><w:tcPr><w:tcW w:w="4000" w:type="dxa"/></w:tcPr>${paragraph(`<w:jc w:val="${place}"/>`, look(text, RED))}</w:tc>`
+  const rows = [
+    ['Firm', 'Sum'],
+    ['Hill & Sons', '480'],
+  ].map(([name, sum]) => `<w:tr>${cell(name!, 'center')}${cell(sum!, 'right')}</w:tr>`)
+  const list = `<w:tbl><w:tblPr><w:tblStyle w:val="Own"/></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/><w:gridCol w:w="4000"/></w:tblGrid>${rows.join('')}</w:tbl>`
+  const text =
+    '【原文】Signed.【此后新增】| No | Brand | Class |\n|---|---|---|\n| 1 | Blue Boat and its sisters | 41 |'
+  const written = await changed([list, paragraph('', look('Signed.'))], text)
+  const added = written.slice(written.indexOf('Signed.'))
+  expect(added).toContain('<w:tblStyle w:val="Own"/>')
+  expect(Array.from(added.matchAll(/<w:jc w:val="(\w+)"\/>/g), ([, place]) => place)).toEqual([
+    'center',
+    'right',
+    'right',
+    'right',
+    'center',
+    'right',
+  ])
+  const widths = Array.from(added.matchAll(/<w:gridCol w:w="(\d+)"/g), ([, width]) => Number(width))
+  expect(widths[1]).toBeGreaterThan(2 * widths[0]!)
+  expect(widths.reduce((sum, width) => sum + width, 0)).toBeGreaterThan(7990)
 })
 
 test.each([

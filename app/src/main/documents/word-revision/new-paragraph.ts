@@ -1,7 +1,8 @@
 /** A new paragraph of a Word file, which looks like another one there. */
-import { emphasisRuns } from '../emphasis'
+import { emphasisRuns, withoutEmphasis } from '../emphasis'
 import { numberAt } from '../revision/lines'
 import { textXml } from '../word-writer'
+import { countedLike } from './counted-captions'
 import { CONTROL, type Segment, segmentsOf, withBoxesAsShown, wordsIn } from './paragraph-words'
 import { childIn, elementsIn } from './word-elements'
 
@@ -30,8 +31,8 @@ export function paragraphFrom(source: string, text: string): string {
   const most = texts.find(isPlain) ?? texts[0]
   // An empty paragraph has the look of its empty run, or of what somebody would type there.
   const look = (lookAt(most?.start) || (most ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
-  // Many type the blanks that a paragraph begins with.
-  const [indent = ''] = /^[ \u3000]+(?=\S)/.exec(wordsIn(source)) ?? []
+  // Many type the blanks that a paragraph begins with. Those before a signature are a place on the line.
+  const [indent = ''] = /^(?: {1,8}|\u3000{1,4})(?=\S)/.exec(wordsIn(source)) ?? []
   const label =
     most && !text.includes('**')
       ? labelOf(segments, ({ start }) => shownBy(lookAt(start)) === shownBy(look))
@@ -53,6 +54,9 @@ export function paragraphFrom(source: string, text: string): string {
         })
         .join('')
     })
+  const counted = countedLike(source, withoutEmphasis(text))
+  if (counted)
+    return `<w:p>${properties}${runs(counted.before).join('')}${counted.counter}${runs(counted.behind).join('')}</w:p>`
   const before = (/^\s/.test(text) ? '' : indent) + text.slice(0, from)
   const parts = text.includes('**') ? undefined : partsLike(segments, text, ({ start }) => lookAt(start))
   const written = parts?.map(part => runs(part.text, part.look.replace(OF_ITS_PARAGRAPH, ''))) ?? [

@@ -7,11 +7,12 @@ import { isTitle, kindOf, ListPlaces, type NewList } from '../revision/list-plac
 import { isNext } from '../revision/sections'
 import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
-import { paragraph, table, textXml } from '../word-writer'
+import { paragraph, textXml } from '../word-writer'
 import { atPlace } from './asked-looks'
 import { captionLike } from './captions'
 import { withGroupOpen } from './merged-cells'
 import { nameBefore, paragraphFrom } from './new-paragraph'
+import { newTable } from './new-tables'
 import { wordsIn } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
 import { newRow } from './word-rows'
@@ -50,34 +51,30 @@ export function composedLines(
     } else if (line.cells) {
       const rows = [line.cells]
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
-      parts.push(newTable(rows))
-    } else if (line.isCentred && (index > 0 ? pictureIn(said[index - 1]!.text) : behind?.lines[0]?.drawn)) {
+      parts.push(newTable(rows, near))
+    } else if (
+      line.alignment === 'center' &&
+      (index > 0 ? pictureIn(said[index - 1]!.text) : behind?.lines[0]?.drawn)
+    ) {
       parts.push(captionLike(line.text, near, pieces, likeFor(line, near, true)?.source))
     } else {
-      const like = likeFor(withoutStars(line), near, said.slice(0, index).some(isCounted))
+      const isTitle = line.isOnNewPage && line.level > 0 && !labelOf(line)
+      // What its author has to place isn't placed by the look of others.
+      const isText = line.alignment !== undefined || said.slice(0, index).some(isCounted)
+      const like = (isTitle && titleIn(near, pieces)) || likeFor(withoutStars(line), near, isText)
       const list = like?.lines[0]?.list
-      const place = list && places.placeOf(line, list)
+      const place = list && (isTitle ? NO_LIST : places.placeOf(line, list))
       const own = line.source?.replace(SECTION, '')
       if (own && HOLDS_MORE.test(own)) parts.push(withNumber(own, labelOf(line), place))
       else {
         const written = like ? paragraphLike(like, line, place) : (own ?? plainParagraph(line))
         // Headings look like others of the document.
-        parts.push(line.isCentred && !isCounted(line) ? atPlace(written, 'center') : written)
+        parts.push(line.alignment && !isCounted(line) ? atPlace(written, line.alignment) : written)
       }
     }
   }
   return parts.join('')
 }
-
-/** Its head is bold by itself: the document needn't know the styles of our own files, and some programs take a table apart then. */
-const newTable = (rows: readonly (readonly string[])[]): string =>
-  table({
-    rows: rows.map((cells, at) =>
-      cells.map(cell => emphasisRuns(cell).map(run => (at > 0 ? run : { ...run, bold: true }))),
-    ),
-    alignments: [],
-    size: 21,
-  }).replaceAll('<w:pStyle w:val="TableHeading"/>', '<w:keepNext/><w:jc w:val="center"/>')
 
 /** What holds more than text, and code, keeps the look that it has come with. */
 const HOLDS_MORE =
@@ -138,12 +135,22 @@ const isCounted = (line: Line): boolean => line.level > 0 || kindOf(line) !== ''
 /** Names of pictures and signatures aren't. */
 const isRunningText = ({ source }: Piece): boolean => !/<w:jc w:val="(?:center|right|end)"/.test(source)
 
-/** The same with items that people count in letters themselves: "A. …" and "(b) …". */
+/** The same with what people count themselves: "A. …", "(b) …", "表3 …" and "Day 3 …". */
 const formOf = (line: Line): string =>
-  kindOf(line) || (/^\s*[(（]?[a-z][.．、)）]/i.exec(line.text)?.[0].replace(/[a-z]/i, 'a') ?? '')
+  kindOf(line) ||
+  (/^\s*(?:[(（]?[a-z][.．、)）]|\p{L}{1,8}\s?\d+(?=\s))/iu.exec(line.text)?.[0].replace(/\d+|^\W?\w(?=\W)/, '#') ?? '')
+
+/** An annex is named like a chapter, or like the document itself where that has none. */
+function titleIn(near: readonly Piece[], pieces: readonly Piece[]): Piece | undefined {
+  const isText = ({ lines: [line] }: Piece) =>
+    line !== undefined && !line.cells && !line.isFixed && line.text.trim() !== ''
+  const levelOf = ({ lines: [line] }: Piece) => line!.level
+  const titles = near.filter(piece => isText(piece) && levelOf(piece) > 0)
+  return titles.toSorted((one, other) => levelOf(one) - levelOf(other))[0] ?? pieces.find(isText)
+}
 
 /** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
-function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Piece | undefined {
+function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
   // An arrow between two steps looks like others, and no step looks like one. What is set with tabs needs their places.
@@ -167,8 +174,7 @@ function likeFor(line: Line, near: readonly Piece[], isBelowTitle: boolean): Pie
   const sameLabel = name && ofKind.filter(sameLevel).find(({ lines: [other] }) => nameOf(other!) === name)
   if (sameLabel) return sameLabel
   const isSentence = /[。！？；.!?;]$/.test(line.text.trim())
-  const text =
-    (isBelowTitle || isSentence) && !isCounted(line) ? ofKind.filter(sameLevel).find(isRunningText) : undefined
+  const text = (isText || isSentence) && !isCounted(line) ? ofKind.filter(sameLevel).find(isRunningText) : undefined
   return (
     text ??
     ofKind.find(sameLevel) ??
@@ -198,6 +204,8 @@ const withoutStars = (line: Line): Line & { stars: string } => {
 
 const isPlain = ({ lines: [line] }: Piece): boolean => line!.number === undefined
 
+const NO_LIST: ListPlace = { id: '0', depth: 0 }
+
 /** What stands before a paragraph's list among its properties. */
 const BEFORE_LIST =
   /^<w:p\b[^<>]*><w:pPr\b[^<>]*>(?:<w:(?:pStyle|keepNext|keepLines|pageBreakBefore|framePr|widowControl)\b[^<>]*\/>)*/
@@ -214,7 +222,7 @@ function withPlace(paragraph: string, { id, depth }: ListPlace): string {
 /** Of another Word file, whose lists aren't those of this one. */
 function withNumber(paragraph: string, label: string, place: ListPlace | undefined): string {
   if (place || !label) return place ? withPlace(paragraph, place) : paragraph
-  const typed = withPlace(paragraph, { id: '0', depth: 0 })
+  const typed = withPlace(paragraph, NO_LIST)
   const properties = childIn(typed, 'w:pPr')
   return typed.replace(properties, () => `${properties}<w:r>${textXml(label)}</w:r>`)
 }
