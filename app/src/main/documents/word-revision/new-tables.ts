@@ -8,7 +8,6 @@ import { type Cell, newCell } from './word-cells'
 
 type Rows = readonly (readonly string[])[]
 
-const GRID = /<w:tblGrid\b.*?<\/w:tblGrid>/s
 const FIGURE = /^[\s\d.,%‰+¥￥$€£-]+$/
 /** In half points, where a document leaves it to its styles. */
 const USUAL_SIZE = 21
@@ -17,7 +16,7 @@ const USUAL_SIZE = 21
 export function newTable(rows: Rows, near: readonly Piece[]): string {
   const like = near.find(isFirstOfList)
   const { opening, closing } = like?.table ?? { opening: '', closing: '' }
-  const [grid = ''] = GRID.exec(opening) ?? []
+  const [look = '', grid = ''] = opening.split('<w:tblGrid>')
   const room = Array.from(grid.matchAll(/\bw:w="(\d+)"/g), ([, width]) => Number(width)).reduce(
     (sum, width) => sum + width,
     0,
@@ -36,7 +35,7 @@ export function newTable(rows: Rows, near: readonly Piece[]): string {
     const [row] = /^<w:tr\b[^<>]*>(?:<w:trPr>.*?<\/w:trPr>)?/s.exec(like.source) ?? ['<w:tr>']
     return `${at === 0 ? row : row.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${own.join('')}</w:tr>`
   })
-  return opening.replace(GRID, `<w:tblGrid>${columns}</w:tblGrid>`) + written.join('') + closing
+  return `${look}<w:tblGrid>${columns}</w:tblGrid>` + written.join('') + closing
 }
 
 /** Forms, and what only sets texts side by side, are no lists. */
