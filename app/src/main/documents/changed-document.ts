@@ -5,8 +5,10 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { decodeText, encodedLike } from '../../system/encodings'
 import { askWorker, type Limits } from '../../system/workers'
+import { documentIn } from './answered-text'
 import { forExcel } from './csv-file'
 import { isCsv, isDocx } from './file-kinds'
+import { renderDocxFromMd } from './markdown-to-word'
 import type { Changed, Wanted } from './revision'
 import { isPlaceholder, SAYS_SAME } from './revision/placeholders'
 import type { WordFile } from './word-joining'
@@ -47,8 +49,7 @@ export async function changedCopy(
   { file = path, version, wish }: Omit<Change, 'file'> & Partial<Change>,
   limits: Limits = {},
 ): Promise<ChangedCopy> {
-  const folder = await mkdtemp(join(tmpdir(), 'oltrane-changed-'))
-  const copy = { file: join(folder, basename(path)), [Symbol.asyncDispose]: () => remove(folder) }
+  const copy = await emptyCopy(path)
   try {
     if (isDocx(path)) return { ...(await changeWordFile({ file, version, wish }, copy.file, limits)), ...copy }
     const wanted = 'text' in version ? version.text : await textIn(version.file)
@@ -59,9 +60,23 @@ export async function changedCopy(
     await writeFile(copy.file, written ?? (isCsv(path) ? forExcel(content) : content))
     return { ...outcome, ...copy }
   } catch (error) {
-    await remove(folder)
+    await copy[Symbol.asyncDispose]()
     throw error
   }
+}
+
+/** The same of a Word file that holds nothing but the new text, with the looks of our own files. */
+export async function writtenAnew(path: string, text: string): Promise<ChangedCopy> {
+  const bytes = await renderDocxFromMd(documentIn(text))
+  const copy = await emptyCopy(path)
+  await writeFile(copy.file, bytes)
+  return { ...copy, changes: 1, unplaced: [], known: 1, kept: [] }
+}
+
+async function emptyCopy(path: string) {
+  const folder = await mkdtemp(join(tmpdir(), 'oltrane-changed-'))
+  const remove = () => rm(folder, { recursive: true, force: true })
+  return { file: join(folder, basename(path)), [Symbol.asyncDispose]: remove }
 }
 
 /** Whether a version begins as the text does, and no line of it stands for what it leaves out. Else it may be a mere part. */
@@ -86,5 +101,3 @@ const bytesOf = async (file: WordFile): Promise<Uint8Array> =>
   typeof file === 'string' ? await readFile(file) : Buffer.from(file)
 
 const textIn = async (file: WordFile): Promise<string> => decodeText(await bytesOf(file))
-
-const remove = (folder: string): Promise<void> => rm(folder, { recursive: true, force: true })

@@ -14,7 +14,6 @@ import { type HandedIn, NAME_HERE, withoutMarks } from '../../../shared/handed-i
 import type { StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
-import { statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { cutWhole } from '../../../system/util'
@@ -22,7 +21,7 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
 import { changeText, type Outcome } from '../../documents/changed-document'
 import { csvText, isForExcel } from '../../documents/csv-file'
-import { isChangeable, isCsv, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
+import { isChangeable, isCsv, isDocx } from '../../documents/file-kinds'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import {
   CHANGES_HERE,
@@ -33,7 +32,7 @@ import {
   withoutTalkBehind,
 } from '../../documents/revision'
 import type { Round } from '../round'
-import { notesOf, setAnswer } from '../step-notes'
+import { setAnswer } from '../step-notes'
 import { isMereClaim } from './claimed-files'
 import { filesToKeep } from './earlier-files'
 import {
@@ -135,26 +134,6 @@ async function keep({ place, round }: AnsweredWork, path: string): Promise<void>
   await place.kept.keep([known.find(file => samePath(file.path, path)) ?? { path, origin: 'earlier' }])
 }
 
-/** The first agent has written an outline as the main document, and the next one the text. */
-async function writeOut(work: AnsweredWork, outline: KnownDocument): Promise<StepNote[]> {
-  const { path, name } = outline
-  const meant = (await changesMeant(asideOf(work), name, outline.text, work.answer)) ?? ''
-  if (meant === 'none') return []
-  if (passagesIn(meant).length > 0) return change(work, outline, meant)
-  const text = meant && (await textMeant(work, withoutMarks(work.answer)))
-  if (!text) return [{ kind: 'undecided', paths: [path] }]
-  const isFree = !(await isOpenElsewhere(path)) && !(await work.context.isFileLocked(path))
-  // Its user may have set marks in it since, also while the text was written.
-  const state = await versionAt(path)
-  if (isStopped(work.step)) return []
-  const isAsMade = work.round.task.steps.some(step => notesOf(step, 'document-made').some(made => made.state === state))
-  if (!isFree || !isAsMade) return change(work, outline, text)
-  await keep(work, path)
-  const sizeBefore = (await statOf(path))?.size ?? 0
-  await writeWholeFile(path, await renderDocxFromMd(text))
-  return [{ kind: 'worked-in', path, sizeBefore, isWhole: true }]
-}
-
 /** A copy of the document whose text it is, with what is new in it. That one stays as it is. */
 async function makeNew(
   work: Work,
@@ -254,9 +233,6 @@ async function workInUnmarked(work: AnsweredWork, documents: readonly KnownDocum
   // The main document is still to be made of it.
   if (isMereClaim(answer) || (mainFile && !existsSync(mainFile.path))) return []
   const [best] = await likely(work, documents, answer)
-  const main = documents.find(({ path }) => mainFile?.mode === 'generate' && samePath(path, mainFile.path))
-  const isWrittenOut = main && 2 * main.text.length < answer.length && passagesIn(answer).length === 0
-  if (isWrittenOut && (best?.document ?? main) === main) return writeOut(work, main)
   const document = best?.document ?? (await documentToAddTo(work, documents))
   return document ? workInLikely(work, documents, document) : []
 }

@@ -5,7 +5,7 @@
 import { basename } from 'node:path'
 import type { Limits } from '../../../system/workers'
 import { documentIn } from '../../documents/answered-text'
-import { type ChangedCopy, changedCopy, isOfWhole } from '../../documents/changed-document'
+import { type ChangedCopy, changedCopy, isOfWhole, writtenAnew } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
 import { passagesIn, wordsOf } from '../../documents/revision'
 import { hasNowLabel } from '../../documents/revision/passage-forms'
@@ -23,25 +23,28 @@ export interface ClearCopy extends ChangedCopy {
 export async function clearCopy(
   ask: AskAside,
   path: string,
-  change: Omit<Change, 'file'> & Partial<Change>,
+  change: Omit<Change, 'file'> & Partial<Change> & { isDraft?: boolean },
   first: ChangedCopy,
   limits: Limits = {},
 ): Promise<ClearCopy | null> {
-  const { version, wish } = change
+  const { version, wish, isDraft } = change
   const text = 'text' in version ? version.text : typeof version.file === 'string' ? await textOf(version.file) : ''
   if (!text) return null
   const file = typeof change.file === 'string' ? change.file : path
   const before = await textOf(file)
-  if (!isUnclear(text, before, first)) return null
+  // Whoever goes on from a draft may have written another text.
+  const isWritten = isDraft && passagesIn(text).length === 0
+  if (!isWritten && !isUnclear(text, before, first)) return null
   const said = await changesMeant(ask, basename(path), before, text)
   const isWhole = said === 'whole'
   // A hasty word takes nobody's document.
-  const isHasty = isWhole && isShorter(text, before) && !(await isLessWanted(ask, text))
+  const isHasty = isWhole && !isDraft && isShorter(text, before) && !(await isLessWanted(ask, text))
   const isNothing = !said || said === 'none' || isHasty
   if (isNothing && mayTell(text, before, first) && first.known < 1 && said !== undefined)
     return unchanged(file, first, text)
   // Whoever was written over has changes of his own there.
   if (isNothing || (isWhole && typeof wish !== 'string' && wish.before !== undefined)) return null
+  if (isWhole && isDraft && 'text' in version) return { ...(await writtenAnew(path, text)), isWhole }
   const words = wordsOf(wish)
   const meant = isWhole
     ? { ...change, wish: { words, isAll: true, isWhole } as const }

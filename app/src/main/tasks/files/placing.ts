@@ -16,6 +16,7 @@ import type { Change } from '../../documents/word-revision/word-file'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
 import { type Round, wishOf } from '../round'
+import { notesOf } from '../step-notes'
 import { clearCopy } from './clear-changes'
 import { bodyOf, noteTemplate, noteVersion } from './versions'
 import { type Asked, asideOf } from './what-is-meant'
@@ -99,7 +100,8 @@ export async function changeDocument(
   try {
     await using first = await changedCopy(path, change, limitsFor(step))
     if (!(await isMeant(first))) return undefined
-    await using clear = asked ? await clearCopy(asideOf(asked), path, change, first, limitsFor(step)) : null
+    const meant = { ...change, isDraft: await isDraft(place, path) }
+    await using clear = asked ? await clearCopy(asideOf(asked), path, meant, first, limitsFor(step)) : null
     const changed = clear ?? first
     const sizeBefore = (await statOf(path))?.size
     // A version that was written over it has lost what is kept, or all of it where nothing is worked in.
@@ -118,6 +120,12 @@ export async function changeDocument(
     if (isAnswered && why === 'stopped') return []
     return [{ kind: 'not-changed', path, at: await keepText(place, path, change), why }]
   }
+}
+
+/** An earlier step's text, which the platform has made a document of and nobody has touched since. */
+async function isDraft({ task }: Workplace, path: string): Promise<boolean> {
+  const state = await versionAt(path)
+  return task.steps.some(step => notesOf(step, 'document-made').some(made => made.state === state))
 }
 
 /** Then the new text can't be kept either. */

@@ -72,12 +72,14 @@ test.each([
 })
 
 test.each([
-  [[], ['方案', '第一章 概况', '第二章 施工']],
-  [['专家：桩距偏大。'], expect.arrayContaining(['专家：桩距偏大。'])],
+  [2, [], ['方案', '第一章 概况', '第二章 施工']],
+  [20, [], ['方案', '第一章 概况', '第二章 施工']],
+  [2, ['专家：桩距偏大。'], expect.arrayContaining(['专家：桩距偏大。'])],
 ])(
-  'the text of the second agent takes the place of an outline, unless its user has saved more there: %j',
-  async (own, wanted) => {
-    const outline = ['第一章 概况', '第二章 施工'].map(title => `${title}\n1. ${'依据和做法、'.repeat(6)}`).join('\n')
+  'the text of the second agent takes the place of an outline, here of %i points, unless its user has saved more there: %j',
+  async (count, own, wanted) => {
+    const points = Array.from({ length: count }, (_, at) => `${at + 1}. ${'依据和做法、'.repeat(6)}`)
+    const outline = ['第一章 概况', '第二章 施工', ...points].join('\n')
     const text = `# 方案\n\n## 第一章 概况\n\n${LONG_TEXT}${LONG_TEXT}\n\n## 第二章 施工\n\n${LONG_TEXT}`
     const save = 'for text in json.loads(args[1]): d.add_heading(text)\nif args[1] != "[]": d.save(args[0])'
     const writeWhileUserSaves = () => {
