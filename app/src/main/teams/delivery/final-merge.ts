@@ -51,7 +51,7 @@ export async function pmMergeFinal(context: TeamContext, round: TeamRound): Prom
   const { chapters } = document
   Object.assign(beside, { material: document.material })
   if (chapters.length === 0 && beside.apart.length + beside.others.length > 0) {
-    return deliver(() => handOverFile(context, round, beside, previous))
+    return deliver(() => handOverFiles(context, round, beside, previous))
   }
   if (document.isWhole || !isShort(chapters)) return deliver(() => joinChapters(context, round, document, beside))
   // Whatever a model makes of nothing, it isn't the team's work.
@@ -116,10 +116,18 @@ async function changePrevious(
   return { document, verdict: withNotes(verdict, notes), beside: left }
 }
 
-/** A summary, a translation or a workbook: nothing that could be put together. */
-async function handOverFile(context: TeamContext, round: TeamRound, beside: Beside, previous: string): Promise<Result> {
-  const [[text, ...apart], [file, ...others]] = [beside.apart, beside.others]
-  const path = text ? await writeApart(round, text, previous) : await copyTo(file!.path, join(round.outDir, file!.name))
+/** Summaries, translations or workbooks: nothing that could be put together. The first stands for all of them. */
+async function handOverFiles(
+  context: TeamContext,
+  round: TeamRound,
+  beside: Beside,
+  previous: string,
+): Promise<Result> {
+  const texts: Chapter[] = []
+  // One after another: two members may have given theirs the same name.
+  for (const text of beside.apart) texts.push({ ...text, path: await writeApart(round, text, previous) })
+  const [[text, ...apart], [file, ...others]] = [texts, beside.others]
+  const path = text?.path ?? (await copyTo(file!.path, join(round.outDir, file!.name)))
   const left = text ? { ...beside, apart } : { ...beside, others }
   const verdict = await review(context, round, { path }, { beside: left })
   return { document: { path }, verdict, beside: left }

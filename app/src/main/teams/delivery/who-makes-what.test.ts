@@ -1,5 +1,5 @@
 /** The plan says what each member makes, and that decides what becomes of it: whole rounds, compared word by word. */
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Reply } from '../../../../test/support/model-server'
@@ -9,6 +9,7 @@ import {
   handsIn,
   json,
   linesOf,
+  marked,
   planOf,
   STALLS,
   saves,
@@ -402,6 +403,17 @@ test.each([
   const plan = planOf('甲', {}, { 甲: { task: '写报审函', makes: 'apart', deliverables: ['报审函'] } })
   const team = await teamAtWork({ plan, 甲: handsIn(text) })
   expect(basename((await team.run('写一封报审函')).finalFile!)).toBe(name)
+})
+
+test('letters that are asked for in Word all are Word files side by side, also two of one name', async () => {
+  const apart = { makes: 'apart', deliverables: ['通知', '预算'] }
+  const plan = planOf('甲 乙', {}, { 甲: apart, 乙: { makes: 'apart', deliverables: ['通知'] } })
+  const both = ({ text }: Asked): Reply => [`${marked(text, LETTER, '通知')}\n${marked(text, '共**六千**元', '预算')}`]
+  const team = await teamAtWork({ plan, 甲: both, 乙: handsIn('第二份**通知**') })
+  const { outDir } = await team.run('写三份文件，都要Word')
+  const files = readdirSync(outDir!).filter(name => name.includes('.'))
+  expect(files.sort()).toEqual(['通知.docx', '通知_2.docx', '预算.docx'])
+  expect(paragraphsOf(join(outDir!, '预算.docx'))).toEqual(['共六千元'])
 })
 
 test('a workbook that is the deliverable is changed where it is, or by a copy, and its version from before stays', async () => {
