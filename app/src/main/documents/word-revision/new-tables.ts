@@ -35,7 +35,7 @@ export function newTable(rows: Rows, near: readonly Piece[]): string {
     const [row] = /^<w:tr\b[^<>]*>(?:<w:trPr>.*?<\/w:trPr>)?/s.exec(like.source) ?? ['<w:tr>']
     return `${at === 0 ? row : row.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${own.join('')}</w:tr>`
   })
-  return `${look}<w:tblGrid>${columns}</w:tblGrid>` + written.join('') + closing
+  return `${look}<w:tblGrid>${columns}</w:tblGrid>${written.join('')}${closing}`
 }
 
 /** Forms, and what only sets texts side by side, are no lists. */
