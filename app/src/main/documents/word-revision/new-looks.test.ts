@@ -112,6 +112,12 @@ test.each<[string, string[], string, string]>([
     look('7.30 pm', 'b'),
   ],
   [
+    'a sentence above a title that only looks like one',
+    [paragraph(INDENTED, look('We have 48 beds.')), paragraph('', look('Map')), paragraph('', look('Contact', 'b'))],
+    '【原文】Map【此后新增】We call each patient.',
+    paragraph(INDENTED, look('We call each patient.')),
+  ],
+  [
     'a date below the title, in the middle',
     [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
     '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',

@@ -30,6 +30,8 @@ export function composedLines(
     .map((piece, index) => ({ piece, far: Math.abs(index - at) + (index < at ? 0 : 0.5) }))
     .sort((one, other) => one.far - other.far)
     .map(({ piece }) => piece)
+  const tables = new Set(pieces.flatMap(({ table, block }) => (table ? block : [])))
+  const nearText = near.filter(({ block }) => block === behind?.block || !tables.has(block))
   const isInTable = behind?.lines[0]?.cells !== undefined
   const said = withListsAnew(lines.map(line => (line.source && !line.table ? asWritten(line) : line)))
   const places = new ListPlaces(pieces, behind, said, newList)
@@ -56,12 +58,12 @@ export function composedLines(
       line.alignment === 'center' &&
       (index > 0 ? pictureIn(said[index - 1]!.text) : behind?.lines[0]?.drawn)
     ) {
-      parts.push(captionLike(line.text, near, pieces, likeFor(line, near, true)?.source))
+      parts.push(captionLike(line.text, near, pieces, likeFor(line, nearText, true)?.source))
     } else {
       const isTitle = line.isOnNewPage && line.level > 0 && !labelOf(line)
       // What its author has to place isn't placed by the look of others.
       const isText = line.alignment !== undefined || said.slice(0, index).some(isCounted)
-      const like = (isTitle && titleIn(near, pieces)) || likeFor(withoutStars(line), near, isText)
+      const like = (isTitle && titleIn(near, pieces)) || likeFor(withoutStars(line), nearText, isText)
       const list = like?.lines[0]?.list
       const place = list && (isTitle ? NO_LIST : places.placeOf(line, list))
       const own = line.source?.replace(SECTION, '')
@@ -173,8 +175,11 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
   const name = nameOf(line)
   const sameLabel = name && ofKind.filter(sameLevel).find(({ lines: [other] }) => nameOf(other!) === name)
   if (sameLabel) return sameLabel
-  const isSentence = /[。！？；.!?;]$/.test(line.text.trim())
-  const text = (isText || isSentence) && !isCounted(line) ? ofKind.filter(sameLevel).find(isRunningText) : undefined
+  const isSentence = ({ text }: Line) => /[。！？；.!?;]$/.test(text.trim())
+  const isOfText = (isText || isSentence(line)) && !isCounted(line)
+  const running = isOfText ? ofKind.filter(piece => sameLevel(piece) && isRunningText(piece)) : []
+  // A short line may be the title of a part.
+  const text = running.find(({ lines: [other] }) => isSentence(other!) || !isSentence(line)) ?? running[0]
   return (
     text ??
     ofKind.find(sameLevel) ??
