@@ -130,6 +130,12 @@ test.each<[string, string[], string, string]>([
     paragraph('<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="left"/>', look('Enclosed: a list')),
   ],
   [
+    'a name of two characters, as wide as others',
+    [paragraph('', look('施文涛', 'b') + look('  负责统计。'))],
+    '【原文】施文涛  负责统计。【此后新增】方  瑜  负责民政。',
+    `${look('方  瑜  ', 'b')}${look('负责民政。')}`,
+  ],
+  [
     'an opinion above the place to sign',
     [paragraph('', look(`${'\u3000'.repeat(17)}签字：`))],
     '【原文】签字：【改为】同意推荐。\n签字：',

@@ -126,7 +126,7 @@ function labelOf(segments: readonly Segment[], isUsual: (segment: Segment) => bo
 const LABELS: readonly [end: RegExp, form: RegExp][] = [
   [/[：:]\s*$/, /^[^：:\d\s][^：:]{0,19}[：:]/],
   [/[。.]\s*$/, /^[^。.]{2,40}(?:。|\.(?=\s))(?=\s*\S)/],
-  [/(?: {2}|[\u3000\t])$/, /^\S{1,20}(?: {2,}|[\u3000\t])/],
+  [/(?: {2}|[\u3000\t])$/, /^(?:\p{Script=Han} {2}\p{Script=Han}|\S{1,20})(?: {2,}|[\u3000\t])/u],
 ]
 const NAME = /^[^,，]{1,40}(?=[,，])/
 
@@ -138,7 +138,9 @@ function labelled(text: string, { text: label, behind }: Label): [from: number, 
   const from = other ? 0 : number.length
   if (!label.slice(other.length).trim()) return [0, number.length]
   const isNamed = /^\s*[,，]/.test(behind) && !/[。！？.!?]$/.test(text.trim())
-  const form = LABELS.find(([end]) => end.test(label))?.[1] ?? (isNamed ? NAME : undefined)
+  // The blanks behind it may be of either look.
+  const [blanks = ''] = /^ */.exec(behind) ?? []
+  const form = LABELS.find(([end]) => end.test(label + blanks))?.[1] ?? (isNamed ? NAME : undefined)
   const [own] = form?.exec(text.slice(number.length)) ?? []
   return own ? [from, number.length + own.length] : undefined
 }
