@@ -485,6 +485,12 @@ test('another form of a sign comes where the two passages of a pair differ in it
   ])
 })
 
+test('a new item stands below the last one, and not below the table that is counted on', () => {
+  const form = (items: string) => `${items}\n\n| 四、转归 | 签名 |\n| --- | --- |\n| 好转 | 王芳 |\n`
+  const answer = '【原文】2. 翻身【此后新增】3. 会诊'
+  expect(changedText(form('1. 气垫\n2. 翻身'), answer, '加一条').content).toBe(form('1. 气垫\n2. 翻身\n3. 会诊'))
+})
+
 test('a new table needs no style that the document lacks', async () => {
   const file = writeWordXml(join(scratchDir(), '合同.docx'), '<w:p><w:r><w:t>签字：</w:t></w:r></w:p>')
   const text = '【原文】签字：【此后新增】附件一\n\n| 名称 | 数量 |\n|---|---|\n| 毛巾 | 3 |'

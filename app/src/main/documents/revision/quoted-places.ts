@@ -174,7 +174,7 @@ export function lineBefore(lines: readonly Line[], own: number, added: Line): nu
   const kindOf = (line: Line) => (line.level > 0 ? '#' : numberOf(line).replace(/\d+/g, '0'))
   if (!section || kindOf(added) !== kindOf(lines[own]!)) return own
   if (lines[own]!.level > 0 || /^第/.test(spoken[own]!.number)) return section.end - 1
-  const next = lines.findIndex((line, at) => at > own && (at === section.end || numberOf(line) === ''))
+  const next = lines.findIndex((line, at) => at > own && (at === section.end || line.cells || numberOf(line) === ''))
   return (next < 0 ? lines.length : next) - 1
 }
 
