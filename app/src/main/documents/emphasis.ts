@@ -36,16 +36,9 @@ const SURNAME_ENDS =
 const EXPLAINED = /^(?:号|表示|为[必选]).*[，,；;、。]/
 
 /** Answers the runs of a line. `base` is what they have in common. */
-export const emphasisRuns = (text: string, base: Omit<Run, 'text'> = {}): Run[] =>
-  withLooks(starredRuns(withSigns(text), base))
-
-/** The same of a line whose stars are content. */
-export const plainRuns = (text: string, base: Omit<Run, 'text'> = {}): Run[] =>
-  withLooks([{ text: withSigns(text), ...base }])
-
-function withLooks(runs: Run[]): Run[] {
+export function emphasisRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] {
   const piecesOf = looksInText()
-  return runs.flatMap(run => piecesOf(run.text).map(piece => ({ ...run, ...piece })))
+  return starredRuns(withSigns(text), base).flatMap(run => piecesOf(run.text).map(piece => ({ ...run, ...piece })))
 }
 
 function starredRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] {

@@ -2,23 +2,15 @@
  * A result's text as the blocks of a document: without decoration, and without what the model said around it. Whatever
  * may be content stays: a line too many is seen, a lost one isn't.
  */
-import { withoutEmphasis } from '../../documents/emphasis'
-import { fencesIn } from '../../documents/fences'
-import { markedWithFormulas } from '../../documents/formulas'
-import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-table'
-import type { Alignment } from '../../documents/markup'
+import type { Run } from '../../documents/emphasis'
+import { markdownBlocks, type TableBlock, type TextBlock } from '../../documents/markdown-blocks'
 import { isClosing } from '../../documents/remarks'
 
-export interface ExportLine {
-  level: 'h1' | 'h2' | 'p'
-  text: string
-  alignment?: Alignment
-  isCode?: true
-  /** A blank line stands below it. */
-  isParted?: true
+export interface ExportLine extends TextBlock {
+  level: 'title' | 'h1' | 'h2' | 'p'
 }
 
-export type ExportBlock = ExportLine | TextTable
+export type ExportBlock = ExportLine | TableBlock
 
 const ONLY_DECORATION = /^[\s─━═－—–=*·.。~～|｜●■◆▶➤★☆※▪▫•>》《【】『』"“”-]{2,}$/
 const EDGE = '[\\s●■◆▶➤★☆※▪▫•·—–═=*|>→-]'
@@ -39,40 +31,24 @@ const H1 = new RegExp(
   `^(?:【[^】]{1,60}】|[${NUMERAL}]{1,4}[、.．]\\s*\\S|第[${NUMERAL}\\d]{1,4}[章节篇部分]|${ENGLISH_H1})`,
 )
 const H2 = new RegExp(`^(?:[（(][${NUMERAL}]{1,4}[）)]|\\d{1,3}\\.\\d{1,3}(?:\\.\\d{1,3})?\\s*\\S)`)
-/** "#5 楼" is content. */
-const HEADING = /^(#{1,6})\s+(\S.*)$/
 
-export function parseBody(output: string): ExportBlock[] {
-  const marked = markedWithFormulas(output)
-  const lines = marked.map(({ text }) => text)
-  const { code, marks } = fencesIn(lines)
-  const blocks: ExportBlock[] = []
-  for (let at = 0; at < lines.length; at++) {
-    const line = lines[at]!
-    if (marks.has(at)) continue
-    const found = code.has(at) ? undefined : tableAt(lines, at)
-    const text = code.has(at) ? line.trimEnd() : found ? '' : cleanLine(line)
-    const { alignment, isRoom } = marked[at]!
-    if (isRoom) blocks.push({ level: 'p', text: '' })
-    if (text && code.has(at)) blocks.push({ level: 'p', text, isCode: true })
-    else if (text) {
-      const isParted = at + 1 < lines.length && !lines[at + 1]!.trim()
-      blocks.push({ ...lineOf(text), ...(alignment && { alignment }), ...(isParted && { isParted }) })
-    }
-    if (!found) continue
-    blocks.push({ ...found.table, rows: found.table.rows.map(cells => cells.map(withoutEmphasis)) })
-    at = found.end - 1
-  }
-  return withoutRemarks(blocks)
-}
+export const parseBody = (output: string): ExportBlock[] =>
+  withoutRemarks(markdownBlocks(output).flatMap(block => ('rows' in block ? block : lineOf(block))))
 
-/** Its number says more of a heading's level than the marks in front. */
-function lineOf(line: string): ExportLine {
-  const [, marks = '', title = line] = HEADING.exec(line) ?? []
-  const text = marks ? cleanLine(title.replace(/ #+$/, '')) : line
-  const marked = marks ? (marks.length > 2 ? 'h2' : 'h1') : 'p'
-  const isSentence = /[。；;]$/.test(text)
-  return { level: isSentence ? marked : H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : marked, text }
+export const textOf = ({ runs }: Pick<TextBlock, 'runs'>): string => runs.map(({ text }) => text).join('')
+
+/** Nothing for a line that only decorates. A line without words is left to write on. */
+function lineOf(block: TextBlock): ExportLine | [] {
+  const { style = '', isTitle } = block
+  if (style === 'Code' || (!style && block.runs.length === 0)) return { ...block, level: 'p' }
+  const runs = withoutDecoration(block)
+  const text = textOf({ runs })
+  if (!text) return []
+  const [, depth] = /^Heading(\d)/.exec(style) ?? []
+  const marked = !depth ? 'p' : isTitle ? 'title' : Number(depth) > 2 ? 'h2' : 'h1'
+  // Its number says more of a heading's level than the marks in front.
+  const level = /[。；;]$/.test(text) ? marked : H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : marked
+  return { ...block, runs, level }
 }
 
 const NOUN = '(?:文件|成果|内容|文档)'
@@ -94,7 +70,7 @@ const ENGLISH_SAVED = new RegExp(
 const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(line)
 
 function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
-  const is = (test: (text: string) => boolean) => (block: ExportBlock) => 'text' in block && test(block.text)
+  const is = (test: (text: string) => boolean) => (block: ExportBlock) => 'runs' in block && test(textOf(block))
   // One path says where a file was saved. Several are what was asked for.
   const isPath = is(text => PATH.test(text))
   const isOnlyPath = blocks.filter(isPath).length === 1
@@ -103,21 +79,35 @@ function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
   return content.slice(0, content.findLastIndex(block => !is(isClosing)(block)) + 1)
 }
 
-function cleanLine(raw: string): string {
-  const line = raw
-    // A script's output may hold any control character.
-    .replace(/[\u0000-\u0008\u000a-\u001f\ufffe\uffff]/g, '')
-    .trim()
-  if (ONLY_DECORATION.test(line) || isTableRule(line)) return ''
-  const bare = withoutEmphasis(line)
-    .replace(LEADING, '')
-    .replace(TRAILING, edge => (MEANT_AT_END.test(edge) ? edge : ''))
-  // Code between backticks keeps its signs.
-  const pieces = bare.split(/(`[^`]+`)/).map((piece, index) => (index % 2 === 0 ? withoutRuns(piece) : piece))
-  return pieces.join('').trim()
+function withoutDecoration({ runs, style }: TextBlock): Run[] {
+  const text = textOf({ runs })
+  if (ONLY_DECORATION.test(text)) return []
+  const start = LEADING.exec(text)?.[0].length ?? 0
+  const edge = TRAILING.exec(text)?.[0] ?? ''
+  const closing = style?.startsWith('Heading') ? (/ #+$/.exec(text)?.[0] ?? edge) : edge
+  const end = text.length - (MEANT_AT_END.test(closing) ? 0 : closing.length)
+  return within(runs, start, end).map(run => ({ ...run, text: withoutRuns(run.text) }))
 }
 
+/** What stands between two places of their text. */
+function within(runs: readonly Run[], start: number, end: number): Run[] {
+  let at = 0
+  return runs.flatMap(run => {
+    const from = at
+    at += run.text.length
+    const text = run.text.slice(Math.max(0, start - from), Math.max(0, end - from))
+    return text ? { ...run, text } : []
+  })
+}
+
+/** Code between backticks keeps its signs. */
 const withoutRuns = (text: string): string =>
+  text
+    .split(/(`[^`]+`)/)
+    .map((piece, index) => (index % 2 === 0 ? withoutSigns(piece) : piece))
+    .join('')
+
+const withoutSigns = (text: string): string =>
   RUNS.reduce((rest, run) => rest.replace(run, ' '), text)
     .replace(DASHES, (dashes, decoration) => (decoration ? ' ' : dashes))
     .replace(/ {2,}/g, ' ')

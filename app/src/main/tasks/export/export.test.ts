@@ -9,7 +9,7 @@ import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import { findPython } from '../../../system/python'
 import { ExportService } from '.'
-import { type ExportBlock, parseBody } from './blocks'
+import { type ExportBlock, parseBody, textOf } from './blocks'
 
 const READ = `import docx, json, sys
 from docx.oxml.ns import qn
@@ -150,17 +150,20 @@ test('an export stays as it is, whatever later rounds change', async () => {
   expect(JSON.stringify(server.requests.at(-1)!.body)).not.toContain(basename(file))
 })
 
-test('an exported letter has its signature at the right, its blanks to fill in, and no tag', async () => {
-  const letter = '各部门：\n\n联系人<u>&nbsp;&nbsp;</u>，见 <server>\n\n<p align="right">综合部<br>12月29日</p>'
+test('an exported letter looks as the window shows it: title, bold words, list, signature and blanks, and no tag', async () => {
+  const letter =
+    '# 通知\n\n各部门：\n\n- **电梯——东侧**停用\n\n联系人<u>&nbsp;&nbsp;</u>，见 <server>\n\n<p align="right">综合部<br>12月29日</p>'
   await using server = await startModelServer([[letter]])
   const { run, finish } = taskRunner({ baseURL: server.baseURL })
   const exporter = new ExportService({ runService: run, projects: { current: () => null } })
   const { file } = await exporter.exportTask((await finish({})).id)
-  const read = 'show([[p.text, str(p.alignment), [r.text for r in p.runs if r.underline]] for p in d.paragraphs])'
+  const read = `show([[p.text, p.style.name, str(p.alignment), [r.text for r in p.runs if r.bold], [r.text for r in p.runs if r.underline]] for p in d.paragraphs])`
   expect(withDocx(file, read)).toEqual([
-    ['各部门：', 'None', []],
-    ['联系人\u00a0\u00a0，见 <server>', 'None', ['\u00a0\u00a0']],
-    ['综合部\n12月29日', 'RIGHT (2)', []],
+    ['通知', 'Normal', 'CENTER (1)', ['通知'], []],
+    ['各部门：', 'Normal', 'None', [], []],
+    ['电梯 东侧停用', 'List Bullet', 'None', ['电梯 东侧'], []],
+    ['联系人\u00a0\u00a0，见 <server>', 'Normal', 'None', [], ['\u00a0\u00a0']],
+    ['综合部\n12月29日', 'Normal', 'RIGHT (2)', [], []],
   ])
 })
 
@@ -262,7 +265,9 @@ test.each([
   ['D:\\a.docx\nD:\\b.docx', ['p D:\\a.docx', 'p D:\\b.docx']],
 ])('the blocks of %j', (text, blocks) => {
   const shown = (block: ExportBlock) =>
-    'text' in block ? `${block.level} ${block.text}` : block.rows.map(cells => cells.join('|')).join(' / ')
+    'runs' in block
+      ? `${block.level} ${' '.repeat(block.blanks ?? 0)}${textOf(block)}`
+      : block.rows.map(cells => cells.map(runs => textOf({ runs })).join('|')).join(' / ')
   expect(parseBody(text).map(shown)).toEqual(blocks)
 })
 
@@ -282,7 +287,7 @@ test.each([
   'Please let me know if you have any questions.',
   'The log is saved to D:\\logs every night.',
 ])('"%s" stays as the last line', line => {
-  expect(parseBody(`正文\n${line}`)).toMatchObject([{}, { text: line }])
+  expect(parseBody(`正文\n${line}`).map(block => 'runs' in block && textOf(block))).toEqual(['正文', line])
 })
 
 test.each([

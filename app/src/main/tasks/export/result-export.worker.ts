@@ -1,9 +1,9 @@
 /** Makes the bytes of a Word file out of a result's text; none when nothing of the text is left. */
 import { parentPort, workerData } from 'node:worker_threads'
-import { plainRuns } from '../../documents/emphasis'
-import { pictureIn } from '../../documents/markdown-blocks'
+import { hasWidePages } from '../../../shared/new-page'
+import type { Run } from '../../documents/emphasis'
 import { PlacedPictures } from '../../documents/picture-files'
-import { type Look, paragraph, table, wordFile } from '../../documents/word-writer'
+import { type Look, onNewPage, paragraph, table, wordFile } from '../../documents/word-writer'
 import { type ExportBlock, type ExportLine, parseBody } from './blocks'
 
 const FONT = { latin: 'Calibri', eastAsian: '宋体' }
@@ -11,43 +11,46 @@ const TABLE_SIZE = 21
 
 /** Sizes in half-points, spacing in twentieths of a point. */
 const FORMATS = {
+  title: { bold: true, size: 36, spacing: { before: 280, after: 240, line: 300 } },
   h1: { bold: true, size: 32, spacing: { before: 280, after: 180, line: 300 } },
   h2: { bold: true, size: 28, spacing: { before: 0, after: 120, line: 300 } },
   p: { bold: false, size: 24, spacing: { before: 0, after: 60, line: 300 } },
 }
 
-function spacingOf({ level, isParted }: ExportLine, before: ExportBlock | undefined): Look['spacing'] {
+function spacingOf({ level, isClose }: ExportLine, before?: ExportBlock, behind?: ExportBlock): Look['spacing'] {
   const { spacing } = FORMATS[level]
   if (level !== 'p') return spacing
   // No first line is indented here, so only the room between paragraphs tells them apart.
-  return { ...spacing, ...(before && 'rows' in before && { before: 120 }), ...(isParted && { after: 160 }) }
+  return { ...spacing, ...(before && 'rows' in before && { before: 120 }), ...(behind && !isClose && { after: 160 }) }
 }
 
-function xmlOf(block: ExportBlock, before: ExportBlock | undefined, pictures: PlacedPictures): string {
-  if ('text' in block) {
-    const { bold, ...look } = FORMATS[block.level]
-    const { alignment, text, isCode } = block
-    const picture = pictures.place(pictureIn(text))
-    return (
-      picture ??
-      paragraph(isCode ? [{ text, bold }] : plainRuns(text, { bold }), {
-        ...look,
-        spacing: spacingOf(block, before),
-        alignment,
-        font: FONT,
-      })
-    )
-  }
-  const look: Look = { size: TABLE_SIZE, font: FONT }
-  const rows = block.rows.map(cells => cells.map(text => plainRuns(text)))
-  return table({ rows, alignments: block.alignments, size: TABLE_SIZE, look })
+function lineXml(line: ExportLine, spacing: Look['spacing']): string {
+  const { bold, size } = FORMATS[line.level]
+  const { style, blanks = 0, alignment = line.level === 'title' ? 'center' : undefined } = line
+  const runs = line.runs.map((run): Run => ({ ...run, bold: bold || run.bold || false }))
+  return paragraph(runs, {
+    // Headings have their whole look from here.
+    ...(line.level === 'p' && { style }),
+    // A Latin letter is half as wide as its type is high.
+    ...(blanks > 0 && { indent: blanks * size * 5 }),
+    size,
+    spacing,
+    alignment,
+    font: FONT,
+  })
 }
 
 function render(texts: string[]): Uint8Array | null {
   const blocks = texts.flatMap(parseBody)
   const pictures = new PlacedPictures()
-  const content = blocks.map((block, index) => xmlOf(block, blocks[index - 1], pictures))
-  return blocks.length > 0 ? wordFile(content, { size: FORMATS.p.size, pictures: pictures.all }) : null
+  const content = blocks.map((block, index) => {
+    if ('rows' in block) return table({ ...block, size: TABLE_SIZE, look: { size: TABLE_SIZE, font: FONT } })
+    const spacing = spacingOf(block, blocks[index - 1], blocks[index + 1])
+    const written = pictures.place(block.picture) ?? lineXml(block, spacing)
+    return block.isOnNewPage ? onNewPage(written) : written
+  })
+  const looks = { size: FORMATS.p.size, pictures: pictures.all, hasWidePages: texts.some(hasWidePages) }
+  return blocks.length > 0 ? wordFile(content, looks) : null
 }
 
 parentPort!.postMessage(render(workerData))
