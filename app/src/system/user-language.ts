@@ -25,10 +25,19 @@ export function folderIn(parent: string, chinese: string, english: string): stri
 /** What a prompt asks a model to write in. */
 export const wantedLanguage = (): string => bilingual('中文', '用户所用语言')
 
-/** No model knows it. The day alone, since providers charge less for a beginning that stays the same. */
+const WEEKDAYS = 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ')
+const MONTHS = 'January February March April May June July August September October November December'.split(' ')
+
+/**
+ * No model knows it. The day alone, since providers charge less for a beginning that stays the same. Node's own names of
+ * days would hold up the first task: it reads all that it knows of a language first.
+ */
 export function today(now = new Date()): string {
-  const day = now.toLocaleDateString(bilingual('zh-CN', 'en-GB'), { dateStyle: 'full' })
-  return bilingual(`今天是${day}。`, `Today is ${day}.`)
+  const [weekday, day, month, year] = [now.getDay(), now.getDate(), now.getMonth(), now.getFullYear()]
+  return bilingual(
+    `今天是${year}年${month + 1}月${day}日星期${'日一二三四五六'[weekday]}。`,
+    `Today is ${WEEKDAYS[weekday]}, ${day} ${MONTHS[month]} ${year}.`,
+  )
 }
 
 const RULE =
