@@ -149,6 +149,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     ...common,
     getSettings,
     getModelById: id => models.get(id),
+    getActiveModel: () => models.getActive(),
     listModels: () => models.list().configs,
     knownSkills: () => skills.known(),
     idOfSkill: name => skills.idOf(name),

@@ -29,6 +29,19 @@ interface Form<Kept, Fields> {
   complete(fields: Fields, id: string, stored: Kept | undefined): Kept
 }
 
+interface Connections {
+  get(id: string): object | null | undefined
+  getActive(): { id: string } | null
+}
+
+/** Its maker's connection never comes along with an item. Until somebody chooses one for it, the active one answers. */
+export const modelHere = (id: string, brought: Digests | undefined, models: Connections): string =>
+  models.get(id) || !isDeepStrictEqual(digestsOf(id), brought) ? id : (models.getActive()?.id ?? id)
+
+/** What was brought of one field. */
+export const broughtOf = (brought: Digests | undefined, field: string): Digests | undefined =>
+  typeof brought === 'object' ? brought[field] : undefined
+
 /** What a package has brought before, by the ids or names that it has there, and is gone, was deleted by the user. */
 export const wasDeleted = (
   items: readonly Item[],

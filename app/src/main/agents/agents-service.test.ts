@@ -21,6 +21,7 @@ function machine(models = [model], skills: { id: string; name: string }[] = []) 
       getSettings: () => ({ dshHome }),
       getModelById: id => models.find(known => known.id === id),
       listModels: () => models,
+      getActiveModel: () => null,
       knownSkills: () => skills,
       idOfSkill: name => skills.find(skill => skill.name === name)?.id ?? name,
     })

@@ -11,6 +11,7 @@ import { listOf } from '../../shared/json'
 import type { SkillRecord } from '../../shared/skills'
 import type { Common } from '../../system/common'
 import { backendHome } from '../../system/folders'
+import { broughtOf, modelHere } from '../../system/packaged-items'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { isSilent } from '../../system/silent-disks'
 import { errorText, put, trimmed, uuid } from '../../system/util'
@@ -22,6 +23,7 @@ import { completeAgent, normaliseAgent } from './record'
 
 interface AgentsDependencies extends Common, Surroundings {
   getSettings(): { dshHome?: string }
+  getActiveModel(): { id: string } | null
   /** Also those whose folders are away. */
   knownSkills(): readonly Pick<SkillRecord, 'id' | 'name' | 'isGone'>[]
 }
@@ -39,11 +41,11 @@ export class AgentsService {
   }
 
   list(): AgentRecord[] {
-    return this._withSkills(this._agents)
+    return this._asHere(this._agents)
   }
 
   get(id: string): AgentRecord | null {
-    return this._withSkills(this._agents.filter(agent => agent.id === id))[0] ?? null
+    return this._asHere(this._agents.filter(agent => agent.id === id))[0] ?? null
   }
 
   save(input: AgentInput): AgentRecord[] {
@@ -166,13 +168,25 @@ export class AgentsService {
     return report
   }
 
-  /** Skills that were missing when their agent came are known to it by their names. They may be here by now. */
-  private _withSkills(agents: AgentRecord[]): AgentRecord[] {
+  /**
+   * Skills that were missing when their agent came are known to it by their names. They may be here by now, and so may a
+   * model.
+   */
+  private _asHere(agents: AgentRecord[]): AgentRecord[] {
+    const models = { get: this._deps.getModelById, getActive: this._deps.getActiveModel }
     const skills = this._deps.knownSkills()
     const ids = new Set(skills.map(({ id }) => id))
     const idOf = (given: string) =>
       ids.has(given) ? given : (skills.find(({ name, isGone }) => name === given && !isGone)?.id ?? given)
-    return structuredClone(agents).map(agent => ({ ...agent, skillIds: agent.skillIds.map(idOf) }))
+    const modelOf = ({ modelKind, modelConfigId, arrival }: AgentRecord) =>
+      modelKind === 'chat'
+        ? modelHere(modelConfigId, broughtOf(arrival?.brought, 'modelConfigId'), models)
+        : modelConfigId
+    return structuredClone(agents).map(agent => ({
+      ...agent,
+      modelConfigId: modelOf(agent),
+      skillIds: agent.skillIds.map(idOf),
+    }))
   }
 
   private _find(id: string | undefined): AgentRecord {

@@ -3,6 +3,7 @@
 import { listOf } from '../../shared/json'
 import type { TeamRecord } from '../../shared/teams'
 import type { Common } from '../../system/common'
+import { broughtOf, modelHere } from '../../system/packaged-items'
 import { type RecordForm, ScopedRecord } from '../../system/scoped-record'
 import { asText, put } from '../../system/util'
 import type { TeamContext, TeamDocument } from './context'
@@ -27,15 +28,18 @@ export const saveTeams = ({ document }: TeamContext, changed: Partial<TeamDocume
 export const storedTeam = ({ teams }: Pick<TeamContext, 'teams'>, teamId: unknown): TeamRecord | undefined =>
   teams.find(({ id }) => id === asText(teamId))
 
-/** With its members' names as they are now. */
+/** With its members' names and everybody's models as they are now. */
 export function findTeam(context: TeamContext, teamId: unknown): TeamRecord | null {
   const team = storedTeam(context, teamId)
   if (!team) return null
   const members = team.members.map(member => {
-    const name = context.deps.agents.get(member.agentId)?.name
-    return !name || name === member.name ? member : { ...member, name, agentName: name }
+    const { name, modelConfigId } = context.deps.agents.get(member.agentId) ?? {}
+    return name && modelConfigId ? { ...member, name, agentName: name, modelConfigId } : member
   })
-  return { ...team, members }
+  const { pm, arrival } = team
+  const brought = broughtOf(broughtOf(arrival?.brought, 'pm'), 'modelConfigId')
+  const modelConfigId = modelHere(pm.modelConfigId, brought, context.deps.models)
+  return { ...team, pm: { ...pm, modelConfigId }, members }
 }
 
 export function requireTeam(context: TeamContext, teamId: unknown): TeamRecord {

@@ -68,6 +68,37 @@ test('a team travels with its members and their skills, and a second import doub
   ])
 })
 
+test('the active connection answers for a team from a package until another is chosen, whenever it was connected', async () => {
+  const { packageService, folder, selection } = await maker()
+  const { dir } = await packageService.exportSystemPackage({ outDir: folder, name: '包', selection })
+  const there = machine()
+  await there.packageService.importSystemPackage(join(dir, '封装清单.json'))
+  const [{ id }, agent] = [there.teams.list()[0]!, there.agents.list()[0]!]
+  const chosen = () => {
+    const { pm, members } = there.teams.get(id)
+    return [there.agents.get(agent.id)!, pm, members[0]!].map(({ modelConfigId }) => modelConfigId)
+  }
+  const connect = async (model: string) => {
+    const connection = {
+      name: model,
+      provider: 'p',
+      model,
+      apiKey: 'k',
+      baseURL: 'http://127.0.0.1:9',
+      standalone: true,
+    }
+    return (await there.models.save(connection)).configs.find(({ name }) => name === model)!.id
+  }
+  const first = await connect('一')
+  expect(chosen()).toEqual([first, first, first])
+  const second = await connect('二')
+  there.agents.save({ ...there.agents.get(agent.id)!, modelConfigId: second })
+  expect(chosen()).toEqual([second, first, second])
+  // Nobody else gets what was meant for a connection that is gone.
+  await there.models.remove(second)
+  expect(chosen()).toEqual([second, first, second])
+})
+
 test('what the colleague has made or chosen since outlives a newer package, whatever its name', async () => {
   const from = await maker()
   const pack = async (name: string) => {

@@ -13,6 +13,7 @@ test('an agent is written to the file that the user chooses, and to none when th
     getSettings: () => ({}),
     getModelById: () => undefined,
     listModels: () => [],
+    getActiveModel: () => null,
     knownSkills: () => [],
     idOfSkill: name => name,
   })
