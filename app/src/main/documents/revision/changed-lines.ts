@@ -281,7 +281,7 @@ export class ChangedLines {
     return this._own[own] === line || left.has(this._own[own]!)
   }
 
-  planWith(unplaced: readonly NewLine[], kept: number[]): { plan: Plan; version: NewLine[] } {
+  planWith(unplaced: readonly NewLine[]): { plan: Plan; version: NewLine[] } {
     const ownOf = new Map(this._own.map((line, own) => [line, own]))
     this._version = this._reworded()
     const text = this._withMoved(ownOf)
@@ -294,7 +294,7 @@ export class ChangedLines {
       order: order.every((own, index) => index === 0 || own > order[index - 1]!) ? undefined : order,
       unplaced: unplaced.map((_, index) => text.length + index),
       known: 1,
-      kept,
+      kept: [],
     }
     let last = -1
     for (const [at, line] of text.entries()) {

@@ -144,6 +144,11 @@ test.each([
     LEASE.with(1, '7.3 房屋由甲方交付。').with(2, '7.4 水费另议。'),
   ],
   ['blanks alone', '【原文】八、违约【改为】八、违 约', LEASE.with(3, '八、违 约')],
+  [
+    'a sentence alone takes the place of another',
+    `【原文】${LEASE[2]}【改为】保持清洁。`,
+    LEASE.with(2, '7.3 保持清洁。'),
+  ],
   ['“无” takes out a paragraph', `【原文】${LEASE[2]}【改为】（已删除）`, LEASE.toSpliced(2, 1)],
   ['“无” is text behind a label', '【原文】（待补充）【改为】无', LEASE.with(4, '联系人：无')],
   [
@@ -155,18 +160,6 @@ test.each([
   const text = `${LEASE.join('\n\n')}\n`
   expect(changedText(text, answer, '补充一条').content).toBe(`${wanted.join('\n\n')}\n`)
   expect(await paragraphsWith(LEASE, answer, '补充一条')).toEqual(wanted)
-})
-
-test('where more is wanted and a paragraph is replaced by another, that one stays until its author says otherwise', () => {
-  const text = '值班制度\n\n夜班每小时巡视一次。\n\n钥匙交门卫保管。\n'
-  const answer = '【原文】夜班每小时巡视一次。\n【改为】访客凭证件登记后进入。\n【完】'
-  const first = changedText(text, answer, '再补充一条访客的规定')
-  expect(first).toMatchObject({
-    content: text.replace('一次。', '一次。\n\n访客凭证件登记后进入。'),
-    kept: ['夜班每小时巡视一次。'],
-  })
-  const sure = changedText(text, answer, { words: '再补充一条访客的规定', isAll: true })
-  expect(sure.content).toBe(text.replace('夜班每小时巡视一次。', '访客凭证件登记后进入。'))
 })
 
 const AGENDA = ['1、成绩分析', '\u3000\u3000（1）总体情况', '2、作业安排']

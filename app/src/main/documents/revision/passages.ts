@@ -51,7 +51,6 @@ export function planOfPassages(
   }
   const signs = new Set(lines.flatMap(({ text, cells }) => (cells || says(text) ? [] : text.trim() || [])))
   const decisions = new Decisions(lines, wish, given)
-  const kept = new Set<number>()
   const quotations = passages.map((given): Quoted => {
     const picture = pictureQuoted(lines, given)
     if (picture) {
@@ -75,11 +74,9 @@ export function planOfPassages(
     const [place] = places
     const own = place && text.isWhole(place, quoted) ? lines[place.lines[0]!] : undefined
     const quotation = { passage, quoted, now, own }
-    const addition = decisions.addition(quotation)
-    if (addition === 'maybe') for (const each of place!.lines) kept.add(each)
     const wanted = own && !passage.isMore && maybeGone(passage.now) ? [] : now
     const isEverywhere = decisions.isEverywhere(quotation)
-    return { ...quotation, places, isEverywhere, wanted, isMore: addition && true }
+    return { ...quotation, places, isEverywhere, wanted, isMore: decisions.isMore(quotation) || undefined }
   })
   // What one pair takes out holds no place for another.
   const taken = new Set(
@@ -115,7 +112,7 @@ export function planOfPassages(
       quotation.isEverywhere && starts !== undefined && isSaid(lines[own!]!.text, starts[0]!, passages[index]!)
     for (const place of meant) if (!isOver(place)) unplaced.push(...text.change(place, quotation))
   }
-  return text.planWith(unplaced, [...kept])
+  return text.planWith(unplaced)
 }
 
 interface Quoted extends Quotation, Change {

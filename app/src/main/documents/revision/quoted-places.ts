@@ -4,7 +4,7 @@
  */
 import { matchLines } from './alignment'
 import { type Line, numberAt, numberOf, spokenOf, withoutNumber } from './lines'
-import { maybeGone, type Passage } from './passage-forms'
+import type { Passage } from './passage-forms'
 import { sectionsIn } from './sections'
 import { type Wanted, Wish, wordsOf } from './wish'
 
@@ -44,13 +44,11 @@ export class Decisions {
     return !isMore && EVERYWHERE.test(this._words) && this._words.includes(old)
   }
 
-  /** Whether its new text comes behind what it quotes. In doubt it does, so that nothing is lost, and its author is asked. */
-  addition({ passage, quoted, now, own }: Quotation): 'sure' | 'maybe' | undefined {
-    if (passage.isMore) return 'sure'
-    const isRenumbered = own !== undefined && this._numbers.has(numberOf(own))
-    return own && now.length > 0 && !this._isSure && !isRenumbered && !maybeGone(passage.now)
-      ? additionTo(own, quoted, now)
-      : undefined
+  /** Whether its new text comes behind what it quotes. */
+  isMore({ passage, quoted, now, own }: Quotation): boolean {
+    if (passage.isMore) return true
+    const isAnother = own !== undefined && now.length > 0 && !this._isSure && !this._numbers.has(numberOf(own))
+    return isAnother && isNextClause(own, quoted, now)
   }
 }
 
@@ -178,26 +176,12 @@ export function lineBefore(lines: readonly Line[], own: number, added: Line): nu
   return (next < 0 ? lines.length : next) - 1
 }
 
-/** "总结" in the place of "结论" is plainly another title. */
-const isSentence = (line: Line): boolean => /[。；;！!？?.]$/.test(line.text.trim()) && spokenOf(line).size > 5
-
-/**
- * Some write a new text alone in the place of the one that it comes behind. Under another number it is one more, and
- * where a sentence has nothing of the other, it may be.
- */
-function additionTo(own: Line, quoted: readonly Line[], now: readonly Line[]): 'sure' | 'maybe' | undefined {
+/** Some write a new clause alone in the place of the one that it comes behind. Its number says so. */
+function isNextClause(own: Line, quoted: readonly Line[], now: readonly Line[]): boolean {
   const [before, number] = [spokenOf(own).number, spokenOf(now[0]!).number]
   const isKnown = matchLines(quoted.map(spokenOf), now.map(spokenOf)).size > 0
-  // "(a)" is no number for itself, but two lines that begin with it are one.
-  const labelOf = (line: Line) => /^\W{0,2}\w{1,3}[.)）、]/.exec((line.number ?? '') + line.text)?.[0]
-  const isSame = labelOf(own) !== undefined && labelOf(own) === labelOf(now[0]!)
-  if (own.cells || isKnown || quoted.every(({ text }) => TO_FILL.test(text))) return undefined
+  if (!before || !number || own.cells || isKnown) return false
   const kindOf = (text: string) => text.replace(/\d+/g, '0')
   const countOf = (text: string) => Number(text.match(/\d+/g)?.at(-1))
-  if (before && number)
-    return kindOf(before) !== kindOf(number) || countOf(number) > countOf(before) ? 'sure' : undefined
-  return number || (!isSame && [own, now[0]!].every(isSentence)) ? 'maybe' : undefined
+  return kindOf(before) !== kindOf(number) || countOf(number) > countOf(before)
 }
-
-/** "（待补充）" */
-const TO_FILL = /^[\s（([【<_＿.…-][^）)\]】>]{0,20}[）)\]】>_＿.…-]?$/

@@ -37,7 +37,7 @@ export function withQuoted(
     const own = placesOf(text, passage.old).some(at => isLine(text, at, passage.old)) ? quoted[0] : undefined
     return { passage, quoted, now: linesIn(passage.now), own }
   })
-  const { found, kept } = changesIn(text, quotations, new Decisions(linesIn(text), wish, passages))
+  const found = changesIn(text, quotations, new Decisions(linesIn(text), wish, passages))
   const isQuoted = withoutHalves(quotations, index => found[index] !== undefined)
   const changes = found.flatMap((each, index) => (isQuoted[index] ? each! : []))
   const others = passages.filter((_, index) => !isQuoted[index])
@@ -58,7 +58,7 @@ export function withQuoted(
       changes.filter(({ start, end, text: now }) => text.slice(start, end) !== now).length + (changed?.changes ?? 0),
     unplaced: changed?.unplaced ?? [],
     known: 1,
-    kept: [...kept, ...(changed?.kept ?? [])],
+    kept: changed?.kept ?? [],
   }
 }
 
@@ -67,20 +67,17 @@ const MASK = 0xf0000
 
 /** The changes of each passage; nothing for one that doesn't stand there so, or nobody knows where. */
 function changesIn(text: string, quotations: readonly Quotation[], decisions: Decisions) {
-  const kept: string[] = []
   const all = quotations.map(({ passage: { old } }) => placesOf(text, old))
   const meant = all.map((places, index) => {
     const lines = places.filter(at => isLine(text, at, quotations[index]!.passage.old))
     return lines.length > 0 ? lines : places
   })
-  const found = quotations.map((quotation, index) => {
-    const { passage, quoted } = quotation
+  return quotations.map((quotation, index) => {
+    const { passage } = quotation
     const places = all[index]!
     const isEverywhere = decisions.isEverywhere(quotation)
     const at = placeAmong(meant, index)
-    const addition = decisions.addition(quotation)
-    if (addition === 'maybe') kept.push(...quoted.map(line => line.text))
-    const change = addition ? { ...passage, isMore: true as const } : passage
+    const change = decisions.isMore(quotation) ? { ...passage, isMore: true as const } : passage
     const meantPlaces = isEverywhere ? places : at === undefined ? [] : [at]
     // Two changes in one passage may come as two pairs.
     const isShared = places.length === 1 && quotations.filter(other => other.passage.old === passage.old).length > 1
@@ -89,7 +86,6 @@ function changesIn(text: string, quotations: readonly Quotation[], decisions: De
     const open = isEverywhere ? meantPlaces.filter(place => !isSaid(text, place, passage)) : meantPlaces
     return meantPlaces.length > 0 ? open.map(place => changeAt(text, change, place)) : undefined
   })
-  return { found, kept }
 }
 
 interface Around {

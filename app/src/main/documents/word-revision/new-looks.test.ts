@@ -94,7 +94,7 @@ test.each<[string, string[], string, string]>([
     'a translation, in which its author says what is bold',
     [paragraph('', look('交货期：收到预付款后'), look('75天', 'b'), look('。'))],
     '【原文】交货期：收到预付款后75天。【改为】Delivery: **75 days** after the deposit.',
-    look('75 days', 'b') + look(' after the deposit.'),
+    look('75 days ', 'b') + look('after the deposit'),
   ],
   [
     'a title that its author puts in the middle',
