@@ -14,6 +14,11 @@ test.each([
     '第四条 付款。 ↓\n\n**第五条** 保密。',
   ],
   ['what was bold is so on both sides', '【原文】**更新**：一\n【改为】**更新**：二', '**更新**：一 → **更新**：二'],
+  [
+    'what is emptied doesn’t become the next passage, nor one file the next',
+    '【原文】阿司匹林\t一片\n【改为】\t\n\n【原文】停药\n【改为】\n【完1234】\n\n【交付1234：21床.docx】\n【原文】标题\n【此后新增】【日期】\n\n【原文】一\n【改为】【原价】二',
+    '阿司匹林\t一片 → （空）\n\n停药 → （空）\n\n\n**21床.docx**\n\n标题 ↓\n\n【日期】\n\n一 → 【原价】二',
+  ],
   ['a label in bold goes whole', '**【原文】**30天\n**【改为】**45天', '30天 → 45天'],
 ])('%s, also while the text comes sign by sign', (_what, changes, said) => {
   const shown = new ShownText()

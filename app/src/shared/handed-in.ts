@@ -67,14 +67,18 @@ const [MARK, ARROW, PLUS] = ['\ue000', '\ue001', '\ue002']
 /** What goes on behind it in its line holds that word itself. Until that is known, it is held back. */
 const CLOSING = /(?<=(?:^|\n)[ \t*`]{0,9})【完】|【完】(?=[\s*`]{0,9}[\n【])/g
 const MAYBE_CLOSING = /【完】[\s*`]*$/
-const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:][^【】[\]［］\n]*)?[】\]］]/g
+const ANY_MARK = /[【[［]\s*(?:交付|完)\s*\d{4}\s*(?:[：:]([^【】[\]［］\n]*))?[】\]］]/g
 /** A passage as it stands in a document, and as it shall read or what comes behind it. It may hold such brackets itself. */
 const PAIR = /【原文】((?:(?!【原文】)[\s\S])*?)【(改为|此后新增)】/g
 /** Underscores may be a line to sign on. */
 const IN_BOLD = /(?<=^|\s)[*`#>]+(?=\ue000)/g
 const MARKED_LINE = /(?<=^|\n)[ \t]*\ue000[ \t*`]*(?:\n|(?=[^ \t*`\n]))/g
 const MARKED_WORDS = /\ue000[ \t*`]*(?=[^ \t*`])/g
-const ARROWED = /(?<![\s*])[\s*]*([\ue001\ue002])[\s*：:]*(?=[^\s*：:])/g
+/** What may become a mark isn't what the passage has become. */
+const ARROWED =
+  /(?<![\s*])[\s*]*([\ue001\ue002])[\s*：:]*(?=[^\s*：:])(?!【原文】|[【[［]\s*(?:交(?:付[^【】[\]［］\n]*)?|完\s*\d{0,4}】?|原文?)?$)/g
+/** A row without entries, or a line that goes. */
+const EMPTIED = /\ue001[\s*`：:]*(?=\ue000)/g
 /** What ends a line of a table's cell in such a passage, and what may become that. */
 const BREAK = /<br ?\/?>/gi
 const MAYBE_BREAK = /<(?:b(?:r ?\/?)?)?$/i
@@ -89,6 +93,8 @@ const LONGEST_PASSAGE = 4000
 export class ShownText {
   private _last = ''
   private _held = ''
+  /** What the text is for that it is in. */
+  private _file = ''
   /** Whether it has changed passages of a document. */
   hasPairs = false
 
@@ -115,7 +121,7 @@ export class ShownText {
   }
 
   private _readable(text: string): string {
-    const unmarked = text.replace(ANY_MARK, MARK)
+    const unmarked = text.replace(ANY_MARK, (_mark, name = '') => MARK + this._nextFile(name.trim()))
     this._isMarked ||= unmarked !== text
     const paired = this._isMarked ? this._withArrows(unmarked) : unmarked
     return (this.hasPairs ? paired.replace(BREAK, ' ') : paired)
@@ -129,15 +135,29 @@ export class ShownText {
       })
   }
 
+  /** Where another one begins, its reader must know. Names without an ending are rather those of chapters. */
+  private _nextFile(name: string): string {
+    const isFile = /\.\w{2,5}$/.test(name)
+    const isNext = isFile && this._file !== '' && name !== this._file
+    if (isFile) this._file = name
+    return isNext ? `\n**${name}**\n` : ''
+  }
+
   private _withArrows(text: string): string {
     const paired = text.replace(
       PAIR,
       (_pair, passage: string, label: string) => MARK + withoutLabel(passage) + (label === '改为' ? ARROW : PLUS),
     )
     this.hasPairs ||= paired !== text
-    return this.hasPairs ? paired.replace(CLOSING, MARK).replaceAll('【此后新增】', PLUS) : paired
+    if (!this.hasPairs) return paired
+    return paired
+      .replace(CLOSING, MARK)
+      .replace(EMPTIED, `${ARROW}${isEnglish(paired) ? '(empty)' : '（空）'}\n\n`)
+      .replaceAll('【此后新增】', PLUS)
   }
 }
+
+const isEnglish = (text: string): boolean => /[a-z]{3}/i.test(text) && !/\p{Script=Han}/u.test(text)
 
 /** Without what ends the label of a passage. Stars that are closed in its first line are its own. */
 function withoutLabel(passage: string): string {
