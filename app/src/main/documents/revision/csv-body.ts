@@ -14,7 +14,7 @@ export function csvBody(text: string): Body {
   const table = { opening: '', closing: '' }
   const pieces = rowsIn(text, separator).map(({ source, fields }, block): Piece => {
     const cells = fields.map(({ value }) => value)
-    const lines = cells.some(Boolean) ? [{ text: cells.join('\t'), level: 0, cells }] : []
+    const lines = cells.length > 1 || cells[0] ? [{ text: cells.join('\t'), level: 0, cells }] : []
     return { source, block, table, lines, reworded: ([now]) => withCells(source, fields, separator, now!) }
   })
   const end = text.includes('\r\n') ? '\r\n' : '\n'
