@@ -193,11 +193,29 @@ test('a name of a head goes over a new column that has none of its own there', a
   expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([4, 6, 6])
 })
 
-test.each(['此后新增】', '改为】姓名\t证件\t饮食\n'])('more room in a form is more free rows: 【%s', async label => {
+test.each([
+  ['behind its head', '姓名\t证件\t饮食\n【此后新增】\t\t\n\t\t\n', 3],
+  ['in Markdown', '姓名\t证件\t饮食\n【此后新增】\n|  |  |  |\n| | | |\n', 3],
+  ['with its head', '姓名\t证件\t饮食\n【改为】姓名\t证件\t饮食\n\t\t\n\t\t\n', 3],
+  [
+    'with those that it has, and a column',
+    '姓名\t证件\t饮食\n\t\t\n【改为】姓名\t证件\t饮食\t车牌\n\t\t\t\n\t\t\t\n\t\t\t\n',
+    4,
+  ],
+])('more room in a form is more free rows: %s', async (_what, text, columns) => {
   const free = cell('').repeat(3)
-  const text = `【原文】姓名\t证件\t饮食\n【${label}\t\t\n\t\t\n【完】`
-  const file = await changedTable([['姓名', '证件', '饮食'].map(name => cell(name)).join(''), free], text)
-  expect(withDocx(file, 'show([len(d.tables[0].rows), len(d.paragraphs)])')).toEqual([4, 1])
+  const file = await changedTable(
+    [['姓名', '证件', '饮食'].map(name => cell(name)).join(''), free],
+    `【原文】${text}【完】`,
+  )
+  const cells = withDocx(file, 'show([[len(r._tr.tc_lst) for r in d.tables[0].rows], len(d.paragraphs)])')
+  expect(cells).toEqual([Array(4).fill(columns), 1])
+})
+
+test('a new form keeps the free rows that are to be filled in by hand', () => {
+  const table = '| 科室 | 姓名 |\n| --- | --- |\n|  |  |\n|  |  |'
+  const changed = changedText('通知\n\n请报名。\n', `报名表\n\n${table}\n`, { words: '做张报名表', isWhole: true })
+  expect(changed.content).toContain(table)
 })
 
 test('two columns more have a head over both, as those beside them have', async () => {

@@ -152,7 +152,14 @@ export class Compared {
   }
 
   isNew(at: number): boolean {
-    return this.says(at) && !this.matches.has(at)
+    return !this.matches.has(at) && (this.says(at) || this._isRoom(at))
+  }
+
+  /** Whether it is a free row of a new table. Those that the text has are no lines to compare. */
+  private _isRoom(at: number): boolean {
+    if (this.new[at]!.words !== '') return false
+    const head = this.version.findLastIndex(({ cells }, before) => before < at && !cells) + 1
+    return head < at && placesBetween(head - 1, at).every(row => !this.matches.has(row))
   }
 
   isUnchanged(at: number): boolean {
