@@ -36,13 +36,19 @@ export function inColumns(
       const row = withCells(version[plan.reworded.get(own) ?? -1], said)
       plan.reworded.set(own, written.push(isSame ? row : { ...row, columns }) - 1)
     }
-    for (const at of places.flatMap(own => plan.added.get(own) ?? [])) {
-      const { cells } = version[at]!
-      const said = cells && readIn(columns, cells, [])
-      if (said && said.length > cells.length && !isMerged) written[at] = withCells(version[at], said)
+    for (const at of places.flatMap(own => rowsFirst(version, plan.added.get(own)))) {
+      const { cells = [] } = version[at]!
+      const said = readIn(columns, cells, [])
+      if (said.length > cells.length && !isMerged) written[at] = withCells(version[at], said)
     }
   }
   return written
+}
+
+/** What comes behind other lines is a table of its own. */
+function rowsFirst(version: readonly NewLine[], added: readonly number[] = []): readonly number[] {
+  const end = added.findIndex(at => !version[at]!.cells)
+  return end < 0 ? added : added.slice(0, end)
 }
 
 interface Row {

@@ -118,6 +118,12 @@ test.each<[string, string[], string, string]>([
     paragraph(INDENTED, look('We call each patient.')),
   ],
   [
+    'the title of a part, like those that somebody has set by hand',
+    [paragraph(INDENTED, look('Contact', 'b')), paragraph('', look('Call us at any time.'))],
+    '【原文】Call us at any time.【此后新增】## Parking\n\nBehind the house.',
+    paragraph(INDENTED, look('Parking', 'b')) + paragraph('', look('Behind the house.')),
+  ],
+  [
     'a date below the title, in the middle',
     [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
     '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',

@@ -149,6 +149,12 @@ function labelled(text: string, { text: label, behind }: Label): [from: number, 
 export const nameBefore = (text: string): string | undefined =>
   LABELS[0]![1].exec(text.slice(numberAt(text).label.length))?.[0]
 
+/** Of the first words of a paragraph. */
+export function lookOf(source: string): string {
+  const [first] = segmentsOf(source).filter(({ text }) => text.trim())
+  return shownBy(first?.look ?? '')
+}
+
 /** What readers see of a look. */
 const shownBy = (look: string): string =>
   (look.match(/<w:(?:b|i|u|color|sz|highlight|rFonts)\b[^<>]*>/g) ?? [])

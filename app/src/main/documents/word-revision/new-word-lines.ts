@@ -11,7 +11,7 @@ import { paragraph, textXml } from '../word-writer'
 import { atPlace } from './asked-looks'
 import { captionLike } from './captions'
 import { withGroupOpen } from './merged-cells'
-import { nameBefore, paragraphFrom } from './new-paragraph'
+import { lookOf, nameBefore, paragraphFrom } from './new-paragraph'
 import { newTable } from './new-tables'
 import { wordsIn } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
@@ -151,6 +151,8 @@ function titleIn(near: readonly Piece[], pieces: readonly Piece[]): Piece | unde
   return titles.toSorted((one, other) => levelOf(one) - levelOf(other))[0] ?? pieces.find(isText)
 }
 
+const LONGEST_TITLE = 30
+
 /** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
 function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
@@ -180,13 +182,19 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
   const running = isOfText ? ofKind.filter(piece => sameLevel(piece) && isRunningText(piece)) : []
   // A short line may be the title of a part.
   const text = running.find(({ lines: [other] }) => isSentence(other!) || !isSentence(line)) ?? running[0]
+  const sentence = likes.find(piece => isRunningText(piece) && isSentence(piece.lines[0]!))
+  const looksLikeTitle = ({ source, lines: [other] }: Piece) =>
+    other!.text.length <= LONGEST_TITLE && !isSentence(other!) && lookOf(source) !== lookOf(sentence!.source)
+  // Many set the titles of their parts by hand.
+  const title = line.level > 0 && sentence && likes.find(piece => isRunningText(piece) && looksLikeTitle(piece))
   return (
     text ??
     ofKind.find(sameLevel) ??
     sameCount ??
     likes.find(piece => sameLevel(piece) && isPlain(piece)) ??
     likes.find(sameLevel) ??
-    likes.find(isHeading)
+    likes.find(isHeading) ??
+    (title || undefined)
   )
 }
 
