@@ -191,6 +191,12 @@ test('of two equal slips on a page the first is filled in, and of two that someb
   expect(await paragraphsWith(others, answer, '填一张')).toEqual(others)
 })
 
+test('of two equal forms, the line before says which one is filled in', async () => {
+  const forms = ['单号：1', '姓名：____', '单号：2', '姓名：____']
+  const answer = '【原文】单号：2【改为】单号：3\n【原文】姓名：____【改为】姓名：王浩\n【完】'
+  expect(await paragraphsWith(forms, answer, '填一张')).toEqual([...forms.slice(0, 2), '单号：3', '姓名：王浩'])
+})
+
 test('of equal lines below each other each pair means the next one', async () => {
   const card = '床号：  姓名：  关系：'
   const filled = (name: string) => `【原文】${card}【改为】${card.replace('姓名：', `姓名：${name}`)}`
