@@ -7,7 +7,7 @@ import { inUsualSigns, type Line, numberAt } from './lines'
 import { differencesIn, withDifferences } from './wording'
 
 /** Of a heading, a quotation or an item, with the blanks around them. */
-export const MARKS = /^\s*(?:(#{1,9})\s+|(?:>\s*)+|([-*+•])\s+)?/
+export const MARKS = /^\s*(?:(#{1,9})\s+|(?:>\s*)+|([-*+•])\s+(?![-*+•]\s))?/
 /** Of an item that may be ticked. */
 const BOX = /^\[[ xX]\]\s+/
 
@@ -66,7 +66,7 @@ export function linesIn(text: string): NewLine[] {
 function lineIn(source: string): Line | undefined {
   const text = source.trim()
   // A row may say nothing yet.
-  const isRow = /^(?:\|[\s|]*\||\t+)$/.test(text || source.replace(/[\r\n]+$/, ''))
+  const isRow = /^(?:\|[\s|]*\||\t+)$/.test(text || source.replace(/[\r\n]/g, ''))
   // A fence that nothing closes was cut off.
   if (/^`{3,}[^`]*$/.test(text) || (!isRow && !/[\p{L}\p{N}]/u.test(text) && !/^(?:[.…。]{3,}|…+)$/.test(text)))
     return undefined

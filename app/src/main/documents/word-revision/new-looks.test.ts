@@ -124,6 +124,14 @@ test.each<[string, string[], string, string]>([
     paragraph(INDENTED, look('Parking', 'b')) + paragraph('', look('Behind the house.')),
   ],
   [
+    'a second slip below a line to cut along, like the first one',
+    [paragraph('', look('Slip', 'b', RED)), paragraph('', look('Name:', 'i')), paragraph('', look('Thank you.'))],
+    '【原文】Thank you.【此后新增】- - - cut here - - -\n\n## Slip\n\nName:',
+    ['- - - cut here - - -', 'Slip', 'Name:']
+      .map((text, at) => paragraph('', look(text, ...[[], ['b', RED], ['i']][at]!)))
+      .join(''),
+  ],
+  [
     'a date below the title, in the middle',
     [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
     '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',

@@ -14,26 +14,27 @@ const USUAL_SIZE = 21
 
 /** `near` begins with the nearest piece. */
 export function newTable(rows: Rows, near: readonly Piece[]): string {
-  const like = near.find(isFirstOfList)
+  const lists = near.filter(isFirstOfList)
+  const twin = lists.find(({ lines: [head] }) => head!.cells!.join() === rows[0]!.join())
+  const like = twin ?? lists[0]
   const { opening, closing } = like?.table ?? { opening: '', closing: '' }
   const [look = '', grid = ''] = opening.split('<w:tblGrid>')
-  const room = Array.from(grid.matchAll(/\bw:w="(\d+)"/g), ([, width]) => Number(width)).reduce(
-    (sum, width) => sum + width,
-    0,
-  )
+  const own = Array.from(grid.matchAll(/\bw:w="(\d+)"/g), ([, width]) => Number(width))
+  const room = own.reduce((sum, width) => sum + width, 0)
   if (!like || room === 0) return plainTable(rows)
   const [head, list] = rowsOf(like.table!) as [Cell[], Cell[]]
   const [, size = USUAL_SIZE] = /<w:sz w:val="(\d+)"/.exec(list[0]!.source) ?? []
   const runs = rows.map(cells => cells.map(cell => emphasisRuns(cell)))
-  const widths = columnWidths(runs, Math.floor(room / (Number(size) * 5))).map(share => Math.floor(share * room))
+  const shares = () => columnWidths(runs, Math.floor(room / (Number(size) * 5)))
+  const widths = twin ? own : shares().map(share => Math.floor(share * room))
   const columns = widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')
   const written = rows.map((cells, at) => {
-    const own = cells.map((text, column) => {
+    const written = cells.map((text, column) => {
       const { source } = at === 0 ? (head[column] ?? head.at(-1)!) : cellLike(list, text, column)
       return newCell(source, text).source.replace(/<w:tcW\b[^<>]*\/>/, `<w:tcW w:w="${widths[column]}" w:type="dxa"/>`)
     })
     const [row] = /^<w:tr\b[^<>]*>(?:<w:trPr>.*?<\/w:trPr>)?/s.exec(like.source) ?? ['<w:tr>']
-    return `${at === 0 ? row : row.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${own.join('')}</w:tr>`
+    return `${at === 0 ? row : row.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${written.join('')}</w:tr>`
   })
   return `${look}<w:tblGrid>${columns}</w:tblGrid>${written.join('')}${closing}`
 }

@@ -1,5 +1,5 @@
 /** New lines of a Word file, which look like others of their kind there. */
-import { emphasisRuns } from '../emphasis'
+import { emphasisRuns, withoutEmphasis } from '../emphasis'
 import { pictureIn } from '../markdown-blocks'
 import type { NewLine, Piece } from '../revision/body'
 import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from '../revision/lines'
@@ -151,7 +151,17 @@ function titleIn(near: readonly Piece[], pieces: readonly Piece[]): Piece | unde
   return titles.toSorted((one, other) => levelOf(one) - levelOf(other))[0] ?? pieces.find(isText)
 }
 
+const isSentence = ({ text }: Line): boolean => /[。！？；.!?;]$/.test(text.trim())
 const LONGEST_TITLE = 30
+
+/** The nearest short line that doesn't look like most others. */
+function titleByHand(near: readonly Piece[]): Piece | undefined {
+  const text = near.filter(isRunningText).map(piece => ({ piece, look: lookOf(piece.source) }))
+  const counts = Map.groupBy(text, ({ look }) => look)
+  const isUsual = (look: string) => 2 * counts.get(look)!.length > text.length
+  const isShort = (line: Line) => line.text.length <= LONGEST_TITLE && !isSentence(line)
+  return text.find(({ piece, look }) => isShort(piece.lines[0]!) && !isUsual(look))?.piece
+}
 
 /** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
 function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | undefined {
@@ -162,6 +172,9 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
   const all = near.filter(isLike)
   const ofSort = all.filter(({ lines: [other] }) => sortOf(other!) === sortOf(line))
   const likes = ofSort.length > 0 ? ofSort : all
+  const said = withoutEmphasis(line.text).trim()
+  const twin = likes.find(({ lines: [other] }) => other!.text.trim() === said)
+  if (twin) return twin
   const kind = kindOf(line)
   const form = formOf(line)
   const ofKind = likes.filter(({ lines: [other] }) => formOf(other!) === form)
@@ -177,16 +190,12 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
   const name = nameOf(line)
   const sameLabel = name && ofKind.filter(sameLevel).find(({ lines: [other] }) => nameOf(other!) === name)
   if (sameLabel) return sameLabel
-  const isSentence = ({ text }: Line) => /[。！？；.!?;]$/.test(text.trim())
   const isOfText = (isText || isSentence(line)) && !isCounted(line)
   const running = isOfText ? ofKind.filter(piece => sameLevel(piece) && isRunningText(piece)) : []
   // A short line may be the title of a part.
   const text = running.find(({ lines: [other] }) => isSentence(other!) || !isSentence(line)) ?? running[0]
-  const sentence = likes.find(piece => isRunningText(piece) && isSentence(piece.lines[0]!))
-  const looksLikeTitle = ({ source, lines: [other] }: Piece) =>
-    other!.text.length <= LONGEST_TITLE && !isSentence(other!) && lookOf(source) !== lookOf(sentence!.source)
   // Many set the titles of their parts by hand.
-  const title = line.level > 0 && sentence && likes.find(piece => isRunningText(piece) && looksLikeTitle(piece))
+  const title = line.level > 0 ? titleByHand(all) : undefined
   return (
     text ??
     ofKind.find(sameLevel) ??
@@ -194,7 +203,7 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
     likes.find(piece => sameLevel(piece) && isPlain(piece)) ??
     likes.find(sameLevel) ??
     likes.find(isHeading) ??
-    (title || undefined)
+    title
   )
 }
 
