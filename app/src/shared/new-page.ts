@@ -17,4 +17,14 @@ export const isOfPages = (line: string): boolean => line.trim() !== '' && withou
 
 export const beginsNewPage = (line: string): boolean => isOfPages(line) && BREAKS.test(line)
 
+/** What stands on a page of its own each, and all of a text without such marks. */
+export function pagesIn(text: string): string[] {
+  const pages: string[][] = [[]]
+  for (const line of text.split('\n')) {
+    if (beginsNewPage(line)) pages.push([])
+    else pages.at(-1)!.push(line)
+  }
+  return pages.map(lines => lines.join('\n').trim()).filter(Boolean)
+}
+
 export const hasWidePages = (text: string): boolean => (text.match(TAG) ?? []).some(tag => WIDE.test(tag))

@@ -11,6 +11,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { type HandedIn, NAME_HERE, withoutMarks } from '../../../shared/handed-in'
+import { pagesIn } from '../../../shared/new-page'
 import type { StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
@@ -43,7 +44,7 @@ import {
   knownDocuments,
   withoutName,
 } from './known-documents'
-import { changeDocument, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
+import { changeDocument, copiesOfForm, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile, wantsFile } from './wanted-files'
 import { type Asked, asideOf, askWhatIsMeant, changesMeant, type Meant, textMeant } from './what-is-meant'
 
@@ -142,8 +143,9 @@ async function makeNew(
   text: string,
 ): Promise<StepNote[]> {
   const { place, step } = work
-  const [best] = await likely(work, documents, text)
-  const form = best && isFormOf(best, text) ? best.document : undefined
+  const letters = pagesIn(text)
+  const formOfEach = letters.length > 1 ? await formFor(work, documents, letters) : undefined
+  const form = formOfEach ?? (await formFor(work, documents, [text]))
   if (isStopped(step)) return []
   const own = documentIn(text).trim()
   // A workbook is more than a text can be, but Excel opens this.
@@ -156,7 +158,17 @@ async function makeNew(
     await writeWholeFile(path, isDocx(path) ? await renderDocxFromMd(own) : isCsv(path) ? csvText(own) : `${own}\n`)
     return [{ kind: 'made-new', path, from: '' }]
   }
+  if (formOfEach && isDocx(path)) return copiesOfForm(place, step, path, { form: form.path, texts: letters })
   return (await copyOfForm(place, step, path, { form: form.path, version: { text }, isAnswered: true })) ?? []
+}
+
+/** The document after which all of them were written. */
+async function formFor(work: Work, documents: readonly KnownDocument[], [text = '', ...others]: readonly string[]) {
+  const [best] = await likely(work, documents, text)
+  if (!best || !isFormOf(best, text)) return undefined
+  const { document } = best
+  const trials = await Promise.all(others.map(async other => isFormOf(await trialOf(work, document, other), other)))
+  return trials.every(Boolean) ? document : undefined
 }
 
 /** Nobody has answered then what is meant, and whoever goes on has the answer in the chat. */

@@ -9,6 +9,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { writeFiles } from '../../../../test/support/skills'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
+import { NEW_PAGE_MARK } from '../../../shared/new-page'
 import type { StartTaskParams } from '../../../shared/tasks'
 
 const LINES = [
@@ -184,10 +185,20 @@ test.each([
   expect(finalText).toContain(note)
 })
 
+const THIRD = LINES.map(line => line.replace('六十日', '九十日'))
+const TWO = [...changed, NEW_PAGE_MARK, ...THIRD].join('\n\n')
+
 test.each<[string, string, string, string, string[]]>([
   ['the contract', '合同.docx', PAIR, '合同.docx', changed],
   ['the contract, misnamed a little', '《合同》', PAIR, '合同.docx', changed],
   ['a new contract after its form', '李四合同.docx', PAIR, '李四合同.docx', changed],
+  [
+    'two contracts after its form, each on a page of its own',
+    '两份.docx',
+    TWO,
+    '两份.docx',
+    [...changed, '', ...THIRD],
+  ],
   ['a letter', '催货函.docx', '请尽快发货。', '催货函.docx', ['请尽快发货。']],
   ['a notice that repeats a clause', '通知.docx', `请备货。\n\n${LINES[2]}`, '通知.docx', ['请备货。', LINES[2]!]],
   ['an excerpt', '价格.docx', LINES[2]!, '价格.docx', [LINES[2]!]],

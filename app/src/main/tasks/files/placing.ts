@@ -12,6 +12,7 @@ import { type Limits, WORKER_TIMEOUT } from '../../../system/workers'
 import { type ChangedCopy, changedCopy, type Outcome } from '../../documents/changed-document'
 import { textOf } from '../../documents/compared-versions'
 import { isChangeable, isDocx, isOpenElsewhere } from '../../documents/file-kinds'
+import { joinWordFiles } from '../../documents/joined-word-file'
 import type { Change } from '../../documents/word-revision/word-file'
 import type { RunContext } from '../context'
 import type { LiveStep } from '../records'
@@ -146,7 +147,7 @@ const doneNotes = (
 }
 
 /** What a model has quoted twice, or has written as it stands, is there. */
-async function openNotes(path: string, { unplaced, kept }: Outcome): Promise<StepNote[]> {
+async function openNotes(path: string, { unplaced, kept }: Pick<Outcome, 'unplaced' | 'kept'>): Promise<StepNote[]> {
   const said = (text: string) => text.normalize('NFKC').replace(/[^\p{L}\p{N}]+/gu, '')
   const text = unplaced.length > 0 ? said(await textOf(path)) : ''
   const missing = unplaced.filter(each => !text.includes(said(each)))
@@ -167,6 +168,28 @@ export async function copyOfForm(
   if (!notes || !existsSync(path)) return notes
   await noteTemplate(place.task, path, form)
   return [{ kind: 'made-new', path, from: form }, ...notes.filter(({ kind }) => kind !== 'worked-in')]
+}
+
+/** The same for a text of several letters, each on a page of its own: as many copies in one file. */
+export async function copiesOfForm(
+  place: Workplace,
+  step: LiveStep,
+  path: string,
+  { form, texts }: { form: string; texts: readonly string[] },
+): Promise<StepNote[]> {
+  const copies: ChangedCopy[] = []
+  try {
+    for (const text of texts) {
+      copies.push(await changedCopy(form, { version: { text }, wish: asWhole(place.wish) }, limitsFor(step)))
+    }
+    const files = copies.map(({ file }) => file)
+    await joinWordFiles(files, path)
+  } finally {
+    await Promise.all(copies.map(copy => copy[Symbol.asyncDispose]()))
+  }
+  await noteTemplate(place.task, path, form)
+  const unplaced = copies.flatMap(copy => copy.unplaced)
+  return [{ kind: 'made-new', path, from: form }, ...(await openNotes(path, { unplaced, kept: [] }))]
 }
 
 async function keepText({ outDir }: Workplace, path: string, { version }: Wanted): Promise<string> {
