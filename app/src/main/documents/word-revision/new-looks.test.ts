@@ -132,6 +132,16 @@ test.each<[string, string[], string, string]>([
       .join(''),
   ],
   [
+    'a fourth place to sign, below those that tabs set side by side',
+    [
+      paragraph(INDENTED, look('It ends in June.')),
+      paragraph('<w:tabs/>', look('Teacher:'), '<w:r><w:tab/></w:r>', look('Parent:')),
+      paragraph('<w:tabs/>', look('Date'), '<w:r><w:tab/></w:r>', look('Date')),
+    ],
+    '【原文】Date\tDate【此后新增】Monitor:\nDate',
+    paragraph('<w:tabs/>', look('Monitor:')) + paragraph('<w:tabs/>', look('Date')),
+  ],
+  [
     'a date below the title, in the middle',
     [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
     '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',

@@ -39,6 +39,7 @@ export function paragraphFrom(source: string, text: string): string {
       : undefined
   const [from, to] = (label && labelled(text, label)) ?? [0, 0]
   const line = segments.find(({ isLine }) => isLine)
+  const blank = line && source.slice(line.start, line.end).includes('\u3000') ? '\u3000' : ' '
   const box = source.match(CONTROL)?.find(isBox)
   const runs = (said: string, own = look) =>
     emphasisRuns(said).map(({ text: words, bold }) => {
@@ -49,7 +50,7 @@ export function paragraphFrom(source: string, text: string): string {
       const parts = line || box ? words.split(/(_{2,}|[☐☑☒])/).filter(Boolean) : [words]
       return parts
         .map(part => {
-          if (line && /^__/.test(part)) return run(lookAt(line.start), ' '.repeat(part.length))
+          if (line && /^__/.test(part)) return run(lookAt(line.start), blank.repeat(part.length))
           return box && /^[☐☑☒]/.test(part) ? boxLike(box, part) : run(usual, part)
         })
         .join('')

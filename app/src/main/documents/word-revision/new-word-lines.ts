@@ -63,7 +63,8 @@ export function composedLines(
       const isTitle = line.isOnNewPage && line.level > 0 && !labelOf(line)
       // What its author has to place isn't placed by the look of others.
       const isText = line.alignment !== undefined || said.slice(0, index).some(isCounted)
-      const like = (isTitle && titleIn(near, pieces)) || likeFor(withoutStars(line), nearText, isText)
+      const like =
+        (isTitle && titleIn(near, pieces)) || likeFor({ ...line, text: withoutEmphasis(line.text) }, nearText, isText)
       const list = like?.lines[0]?.list
       const place = list && (isTitle ? NO_LIST : places.placeOf(line, list))
       const own = line.source?.replace(SECTION, '')
@@ -152,6 +153,18 @@ function titleIn(near: readonly Piece[], pieces: readonly Piece[]): Piece | unde
 }
 
 const isSentence = ({ text }: Line): boolean => /[。！？；.!?;]$/.test(text.trim())
+/** Of a line that is set with tabs: "甲方签字：⇥乙方签字：". */
+const firstFieldOf = ({ text }: Pick<Line, 'text'>): string => text.trim().split('\t')[0]!.trim()
+
+/**
+ * An arrow between two steps looks like others, and no step looks like one. A place to sign looks like others, too, and what
+ * is set with tabs needs their places.
+ */
+const sortOf = (line: Line): [what: string, isTabbed: boolean] => [
+  /[\p{L}\p{N}]/u.test(line.text) ? (/[：:]$/.test(firstFieldOf(line)) ? 'label' : 'text') : 'sign',
+  line.text.trim().includes('\t'),
+]
+
 const LONGEST_TITLE = 30
 
 /** The nearest short line that doesn't look like most others. */
@@ -167,13 +180,12 @@ function titleByHand(near: readonly Piece[]): Piece | undefined {
 function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
-  // An arrow between two steps looks like others, and no step looks like one. What is set with tabs needs their places.
-  const sortOf = ({ text }: Line) => (/[\p{L}\p{N}]/u.test(text) ? text.trim().includes('\t') : 'sign')
   const all = near.filter(isLike)
-  const ofSort = all.filter(({ lines: [other] }) => sortOf(other!) === sortOf(line))
-  const likes = ofSort.length > 0 ? ofSort : all
-  const said = withoutEmphasis(line.text).trim()
-  const twin = likes.find(({ lines: [other] }) => other!.text.trim() === said)
+  const alikeIn = ({ lines: [other] }: Piece) =>
+    sortOf(other!).reduce((sum, own, at) => sum + (own === sortOf(line)[at] ? 2 - at : 0), 0)
+  const best = Math.max(...all.map(alikeIn))
+  const likes = all.filter(piece => alikeIn(piece) === best)
+  const twin = all.find(({ lines: [other] }) => firstFieldOf(other!) === firstFieldOf(line))
   if (twin) return twin
   const kind = kindOf(line)
   const form = formOf(line)
