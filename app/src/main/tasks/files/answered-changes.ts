@@ -11,7 +11,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { type HandedIn, NAME_HERE, withoutMarks } from '../../../shared/handed-in'
-import { pagesIn } from '../../../shared/new-page'
+import { beginsNewPage, pagesIn } from '../../../shared/new-page'
 import type { StepNote } from '../../../shared/tasks'
 import { versionAt } from '../../../system/file-version'
 import { freeFilePath } from '../../../system/free-names'
@@ -143,7 +143,7 @@ async function makeNew(
   text: string,
 ): Promise<StepNote[]> {
   const { place, step } = work
-  const letters = pagesIn(text)
+  const letters = lettersIn(text)
   const formOfEach = letters.length > 1 ? await formFor(work, documents, letters) : undefined
   const form = formOfEach ?? (await formFor(work, documents, [text]))
   if (isStopped(step)) return []
@@ -160,6 +160,15 @@ async function makeNew(
   }
   if (formOfEach && isDocx(path)) return copiesOfForm(place, step, path, { form: form.path, texts: letters })
   return (await copyOfForm(place, step, path, { form: form.path, version: { text }, isAnswered: true })) ?? []
+}
+
+/** On pages of their own. Of the first there may be only what differs from the document, and the others are added to that. */
+function lettersIn(text: string): string[] {
+  const passages = passagesIn(text)
+  const added = passages.at(-1)
+  if (!added) return pagesIn(text)
+  const isOnNewPage = added.isMore && beginsNewPage(added.now.split('\n', 1)[0]!)
+  return isOnNewPage ? [passages.slice(0, -1).map(passageAsked).join('\n'), ...pagesIn(added.now)] : [text]
 }
 
 /** The document after which all of them were written. */

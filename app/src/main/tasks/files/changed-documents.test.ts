@@ -187,6 +187,7 @@ test.each([
 
 const THIRD = LINES.map(line => line.replace('六十日', '九十日'))
 const TWO = [...changed, NEW_PAGE_MARK, ...THIRD].join('\n\n')
+const ONE_MORE = `${PAIR}\n【原文】${LINES.at(-1)}\n【此后新增】${[NEW_PAGE_MARK, ...THIRD].join('\n\n')}`
 
 test.each<[string, string, string, string, string[]]>([
   ['the contract', '合同.docx', PAIR, '合同.docx', changed],
@@ -199,6 +200,7 @@ test.each<[string, string, string, string, string[]]>([
     '两份.docx',
     [...changed, '', ...THIRD],
   ],
+  ['two of which the first is told by its change', '两份.docx', ONE_MORE, '两份.docx', [...changed, '', ...THIRD]],
   ['a letter', '催货函.docx', '请尽快发货。', '催货函.docx', ['请尽快发货。']],
   ['a notice that repeats a clause', '通知.docx', `请备货。\n\n${LINES[2]}`, '通知.docx', ['请备货。', LINES[2]!]],
   ['an excerpt', '价格.docx', LINES[2]!, '价格.docx', [LINES[2]!]],
@@ -222,7 +224,7 @@ test.each<[string, string, string, string, string[]]>([
   expect(server.requests).toHaveLength(1)
   const live = runner.eventsOf(id).map(({ event }) => event?.data?.chunk?.text ?? '')
   for (const shown of [finalText, live.join('')]) {
-    expect(shown).toContain(text === PAIR ? '六十日内交货。 → 乙方应在三十日内交货。' : text)
+    expect(shown).toContain(text.startsWith(PAIR) ? '六十日内交货。 → 乙方应在三十日内交货。' : text)
     expect(shown).not.toMatch(/【|\d{4}】/)
   }
 })
