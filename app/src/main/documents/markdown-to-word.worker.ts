@@ -1,11 +1,9 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { hasWidePages } from '../../shared/new-page'
+import { bodyStyle, isIndented } from './body-text'
 import { type Block, markdownBlocks, type TextBlock } from './markdown-blocks'
 import { PlacedPictures } from './picture-files'
 import { onNewPage, paragraph, table, type WordFileOptions, wordFile } from './word-writer'
-
-/** Also figures alone, where Chinese marks stand among them: "A．10%". */
-const CHINESE = /[\p{Script=Han}，。；：、．\u3000]/u
 
 function paragraphOf({ runs, style, isTitle, alignment, blanks = 0 }: TextBlock, size: number): string {
   if (style?.startsWith('Heading')) {
@@ -15,8 +13,7 @@ function paragraphOf({ runs, style, isTitle, alignment, blanks = 0 }: TextBlock,
   // A Latin letter is half as wide as its type is high.
   if (blanks) return paragraph(runs, { style, indent: blanks * size * 5 })
   if (alignment) return paragraph(runs, { style: style ?? 'BodyText', alignment })
-  const isChinese = runs.some(({ text }) => CHINESE.test(text))
-  return paragraph(runs, { style: style ?? (isChinese ? 'BodyTextFirstIndent' : 'BodyText') })
+  return paragraph(runs, { style: style ?? bodyStyle(runs) })
 }
 
 /** Where no first line is indented, only the room between paragraphs tells them apart. */
@@ -25,9 +22,6 @@ function unindented({ runs, alignment, isClose }: TextBlock, before: Block | und
   const spacing = { before: isBelowText ? 0 : 120, after: isClose ? 40 : 160 }
   return paragraph(runs, { style: 'BodyText', spacing, ...(alignment && { alignment }) })
 }
-
-const isMostlyChinese = (text: string): boolean =>
-  (text.match(/\p{Script=Han}/gu)?.length ?? 0) > (text.match(/[a-z]+/gi)?.length ?? 0)
 
 interface Rendered extends WordFileOptions {
   markdown: string
@@ -38,12 +32,12 @@ function render({ markdown, folder, ...options }: Rendered): Uint8Array {
   const { size } = options
   const pictures = new PlacedPictures(folder)
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
-  const isChinese = isMostlyChinese(markdown)
+  const areIndented = isIndented(markdown)
   const content = blocks.map((block, index) => {
     if ('rows' in block) return table({ ...block, size })
     const written =
       pictures.place(block.picture) ||
-      (block.style || isChinese ? paragraphOf(block, size) : unindented(block, blocks[index - 1]))
+      (block.style || areIndented ? paragraphOf(block, size) : unindented(block, blocks[index - 1]))
     return block.isOnNewPage ? onNewPage(written) : written
   })
   return wordFile(content, { ...options, pictures: pictures.all, hasWidePages: hasWidePages(markdown) })

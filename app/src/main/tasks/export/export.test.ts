@@ -49,7 +49,7 @@ test('the last result becomes a Word file in the task’s folder; what can’t b
     ['一、概况', true, 16, 14, 9, 1.25, 'Calibri', '宋体'],
     ['（一）范围', true, 14, 0, 6, 1.25, 'Calibri', '宋体'],
     ['正文 <b>&', false, 12, 0, 3, 1.25, 'Calibri', '宋体'],
-    ['甲方', false, 12, 0, 8, 1.25, 'Calibri', '宋体'],
+    ['甲方', false, 12, 0, 3, 1.25, 'Calibri', '宋体'],
     ['乙方', false, 12, 0, 3, 1.25, 'Calibri', '宋体'],
   ])
 
@@ -160,9 +160,9 @@ test('an exported letter looks as the window shows it: title, bold words, list, 
   const read = `show([[p.text, p.style.name, str(p.alignment), [r.text for r in p.runs if r.bold], [r.text for r in p.runs if r.underline]] for p in d.paragraphs])`
   expect(withDocx(file, read)).toEqual([
     ['通知', 'Normal', 'CENTER (1)', ['通知'], []],
-    ['各部门：', 'Normal', 'None', [], []],
+    ['各部门：', 'Body Text First Indent', 'None', [], []],
     ['电梯 东侧停用', 'List Bullet', 'None', ['电梯 东侧'], []],
-    ['联系人\u00a0\u00a0，见 <server>', 'Normal', 'None', [], ['\u00a0\u00a0']],
+    ['联系人\u00a0\u00a0，见 <server>', 'Body Text First Indent', 'None', [], ['\u00a0\u00a0']],
     ['综合部\n12月29日', 'Normal', 'RIGHT (2)', [], []],
   ])
 })

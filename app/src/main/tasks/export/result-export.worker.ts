@@ -1,6 +1,7 @@
 /** Makes the bytes of a Word file out of a result's text; none when nothing of the text is left. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { hasWidePages } from '../../../shared/new-page'
+import { bodyStyle, isIndented } from '../../documents/body-text'
 import type { Run } from '../../documents/emphasis'
 import { PlacedPictures } from '../../documents/picture-files'
 import { type Look, onNewPage, paragraph, table, wordFile } from '../../documents/word-writer'
@@ -17,36 +18,33 @@ const FORMATS = {
   p: { bold: false, size: 24, spacing: { before: 0, after: 60, line: 300 } },
 }
 
-function spacingOf({ level, isClose }: ExportLine, before?: ExportBlock, behind?: ExportBlock): Look['spacing'] {
+function spacingOf({ level, isClose }: ExportLine, before: ExportBlock | undefined, isApart: boolean): Look['spacing'] {
   const { spacing } = FORMATS[level]
   if (level !== 'p') return spacing
-  // No first line is indented here, so only the room between paragraphs tells them apart.
-  return { ...spacing, ...(before && 'rows' in before && { before: 120 }), ...(behind && !isClose && { after: 160 }) }
+  return { ...spacing, ...(before && 'rows' in before && { before: 120 }), ...(isApart && !isClose && { after: 160 }) }
 }
 
-function lineXml(line: ExportLine, spacing: Look['spacing']): string {
+function lineXml(line: ExportLine, look: Look): string {
   const { bold, size } = FORMATS[line.level]
-  const { style, blanks = 0, alignment = line.level === 'title' ? 'center' : undefined } = line
+  const { blanks = 0, alignment = line.level === 'title' ? 'center' : undefined } = line
   const runs = line.runs.map((run): Run => ({ ...run, bold: bold || run.bold || false }))
-  return paragraph(runs, {
-    // Headings have their whole look from here.
-    ...(line.level === 'p' && { style }),
-    // A Latin letter is half as wide as its type is high.
-    ...(blanks > 0 && { indent: blanks * size * 5 }),
-    size,
-    spacing,
-    alignment,
-    font: FONT,
-  })
+  // A Latin letter is half as wide as its type is high.
+  return paragraph(runs, { ...look, ...(blanks > 0 && { indent: blanks * size * 5 }), size, alignment, font: FONT })
 }
 
 function render(texts: string[]): Uint8Array | null {
   const blocks = texts.flatMap(parseBody)
   const pictures = new PlacedPictures()
+  const areIndented = isIndented(texts.join('\n'))
   const content = blocks.map((block, index) => {
     if ('rows' in block) return table({ ...block, size: TABLE_SIZE, look: { size: TABLE_SIZE, font: FONT } })
-    const spacing = spacingOf(block, blocks[index - 1], blocks[index + 1])
-    const written = pictures.place(block.picture) ?? lineXml(block, spacing)
+    const isBody = areIndented && !block.alignment
+    const look: Look = {
+      spacing: spacingOf(block, blocks[index - 1], !areIndented && index < blocks.length - 1),
+      // Headings have their whole look from here.
+      ...(block.level === 'p' && { style: block.style ?? (isBody ? bodyStyle(block.runs) : undefined) }),
+    }
+    const written = pictures.place(block.picture) ?? lineXml(block, look)
     return block.isOnNewPage ? onNewPage(written) : written
   })
   const looks = { size: FORMATS.p.size, pictures: pictures.all, hasWidePages: texts.some(hasWidePages) }
