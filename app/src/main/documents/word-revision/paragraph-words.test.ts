@@ -45,6 +45,11 @@ test('a control that is filled in shows no placeholder any longer, and its neigh
   )
 })
 
+test('a number that Word holds in parts says another one', () => {
+  const source = `<w:p>${['发货', '2', ',', '316', '单。'].map(run).join('')}</w:p>`
+  expect(wordsIn(withWords(source, '发货2,316单。', '发货1,870单。', true)!)).toBe('发货1,870单。')
+})
+
 test('the lines of a cell, which its row shows as one, stay apart', () => {
   const cell = ['1.', '2.', '签名：'].map(text => `<w:p>${run(text)}</w:p>`).join('')
   const changed = withWords(cell, '1. 2. 签名：', '1. 未扫腕带。 2. 放错药盘。 签名：沈静', true)!

@@ -338,7 +338,7 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
       const lost = touched.map(index =>
         old.slice(Math.max(start, starts[index]!), Math.min(end, starts[index]! + segments[index]!.text.length)),
       )
-      for (const [at, words] of shared(text, lost, gone).entries()) said.set(touched[at]!, words)
+      for (const [at, words] of shared(text, lost).entries()) said.set(touched[at]!, words)
     }
     for (const [index, words] of said) write(index, words)
   }
@@ -346,7 +346,7 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
 }
 
 /** New words in place of some that looked otherwise in parts, such as a figure in bold: each part gets as many as it has lost. */
-function shared(text: string, lost: readonly string[], gone: string): string[] {
+function shared(text: string, lost: readonly string[]): string[] {
   const [label = '', other = '', ...others] = lost
   const sign = EDGE.exec(label)?.[0] ?? BEGINNING.exec(other)?.[0]
   // A label in another language still ends where its colon or its wide blank stands.
@@ -354,10 +354,11 @@ function shared(text: string, lost: readonly string[], gone: string): string[] {
   if (name?.trim() && rest !== undefined && more.length === 0)
     return EDGE.test(label) ? [name + sign, rest] : [name, sign + rest]
   const tokens = tokensIn(text)
-  if (tokens.length < tokensIn(gone).length) return [text]
+  const counts = lost.map(words => tokensIn(words).length)
+  // Word may hold the parts of one number apart.
+  if (tokens.length < counts.reduce((sum, count) => sum + count, 0)) return [text]
   let end = text.length
-  const parts = lost.toReversed().map((words, at) => {
-    const count = tokensIn(words).length
+  const parts = counts.toReversed().map((count, at) => {
     const from = at === lost.length - 1 ? 0 : count === 0 ? end : tokens.splice(-count)[0]!.start
     const part = text.slice(from, end)
     end = from
