@@ -69,7 +69,8 @@ const BLACK = '000000'
 const HEADING = /^(#{1,6})\s+(.*)$/s
 /** Not of underscores: those are a form's blanks to fill in. */
 const LINE = /^(?:(?:-\s*){3,}|(?:\*\s*){3,})$/
-const BULLET = /^[-*•]\s+/
+/** No line to cut along: "- - - 剪开 - - -". */
+const BULLET = /^[-*•]\s+(?![-*•]\s)/
 const NUMBER = /^(?:\d{1,3}[.)]\s|\d{1,3}、|[（(]\d{1,3}[）)])/
 /** Word has styles for as many. */
 const MOST_LEVELS = 5
@@ -95,7 +96,7 @@ export function markdownBlocks(markdown: string): Block[] {
     }
     if (found) at = found.end - 1
   }
-  markTitle(blocks)
+  markTitles(blocks, pages)
   centreCaptions(blocks)
   for (const at of [...pages].reverse()) {
     const block = blocks[at]
@@ -154,11 +155,11 @@ function listLevels(): (line: string) => number {
 
 const blanksBefore = (line: string): number => /^[ \t]*/.exec(line)![0].replaceAll('\t', '    ').length
 
-/** The only heading of the first level is the document's name when it comes first. */
-function markTitle([first, ...others]: Block[]): void {
-  const isTop = (block?: Block): block is TextBlock =>
-    block !== undefined && 'runs' in block && block.style === 'Heading1'
-  if (isTop(first) && !others.some(isTop)) first.isTitle = true
+/** What it begins with is the document's name, unless that is the first of several chapters. Each letter of many has its own. */
+function markTitles(blocks: readonly Block[], pages: ReadonlySet<number>): void {
+  const titles = blocks.flatMap((block, at) => ('runs' in block && block.style === 'Heading1' ? { block, at } : []))
+  if (titles[0]?.at !== 0 || !titles.every(({ at }) => at === 0 || pages.has(at))) return
+  for (const { block } of titles) block.isTitle = true
 }
 
 /** What a picture shows stands below it, in italics. */

@@ -34,6 +34,11 @@ test.each([
       { style: 'Code', blanks: 2, ...plain('- a*b*c') },
     ],
   ],
+  [
+    '# 清单\n\n<div style="page-break-before: always"></div>\n\n# 清单',
+    [{ isTitle: true }, { isTitle: true, isOnNewPage: true }],
+  ],
+  ['- - - 裁剪线 - - -', [plain('- - - 裁剪线 - - -')]],
   ['```\n甲\n- 乙', [plain('```'), plain('甲'), item('乙')]],
   ['\n \n', [plain('\n \n')]],
   ['', [plain('（空文档）')]],

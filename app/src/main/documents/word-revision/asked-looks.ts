@@ -11,7 +11,7 @@ import { type Line, withoutNumber } from '../revision/lines'
 import { passagesIn } from '../revision/passage-forms'
 import { onWidePages } from '../wide-pages'
 import { onNewPage, textXml } from '../word-writer'
-import { isBold, withBold } from './new-paragraph'
+import { emphasisIn } from './emphasis-looks'
 import { childIn } from './word-elements'
 
 interface Asked {
@@ -81,6 +81,7 @@ const RUN = /<w:r(?: [^<>]*)?>(<w:rPr>(?:(?!<\/?w:rPr>).)*<\/w:rPr>)?<w:t(?: [^<
 /** Blanks have the look of what stands before them. Other words are bold no longer, unless they are `kept`. */
 function withBoldWords(source: string, runs: readonly Run[], kept?: string): string {
   if (!runs.some(({ bold }) => bold)) return source
+  const emphasis = emphasisIn(source)
   const lettersOf = (words: string) => words.replace(/\s/g, '')
   const own = Array.from(source.matchAll(RUN), ([, , text = '']) => lettersOf(decodeEntities(text))).join('')
   const said = lettersOf(runs.map(({ text }) => text).join(''))
@@ -105,9 +106,9 @@ function withBoldWords(source: string, runs: readonly Run[], kept?: string): str
       else parts.push({ text: sign, isBold: isMeant.has(at) })
     }
     const isOther = (part: { text: string }) => kept !== undefined && !kept.includes(part.text.trim())
-    if (parts.every(part => part.isBold === isBold(look) || (isBold(look) && !isOther(part)))) return run
-    const inBold = `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>`
-    const plain = look.replace(/<w:b(?:Cs)?\/>/g, '').replace('<w:rPr></w:rPr>', '')
+    if (parts.every(part => part.isBold === emphasis.isOn(look) || (emphasis.isOn(look) && !isOther(part)))) return run
+    const inBold = `<w:rPr>${emphasis.on(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>`
+    const plain = emphasis.off(look).replace('<w:rPr></w:rPr>', '')
     return parts
       .map(part => `<w:r>${part.isBold ? inBold : isOther(part) ? plain : look}${textXml(part.text)}</w:r>`)
       .join('')
@@ -120,7 +121,8 @@ function withBoldWords(source: string, runs: readonly Run[], kept?: string): str
  */
 export function withBoldAsMarked(source: string, old: string, now: string): string {
   const runs = now.includes('**') ? emphasisRuns(now) : []
-  const looks = new Set(Array.from(source.matchAll(RUN), ([, look = '', text = '']) => text.trim() && isBold(look)))
+  const { isOn } = emphasisIn(source)
+  const looks = new Set(Array.from(source.matchAll(RUN), ([, look = '', text = '']) => text.trim() && isOn(look)))
   if (!runs.some(({ bold }) => bold) || !looks.has(true) || !looks.has(false)) return source
   return withBoldWords(source, runs, old)
 }

@@ -142,6 +142,12 @@ test.each<[string, string[], string, string]>([
     paragraph('<w:tabs/>', look('Monitor:')) + paragraph('<w:tabs/>', look('Date')),
   ],
   [
+    'a word of a new question, with the dots that the others have there',
+    [paragraph('', look('A. 举酒'), look('属', 'em w:val="dot"'), look('客')), paragraph('', look('B. 而今安在哉'))],
+    '【原文】B. 而今安在哉【此后新增】C. 纵一苇之所**如**',
+    paragraph('', look('C. 纵一苇之所'), look('如', 'em w:val="dot"')),
+  ],
+  [
     'a date below the title, in the middle',
     [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
     '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',

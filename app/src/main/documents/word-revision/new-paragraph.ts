@@ -3,6 +3,7 @@ import { emphasisRuns, withoutEmphasis } from '../emphasis'
 import { numberAt } from '../revision/lines'
 import { textXml } from '../word-writer'
 import { countedLike } from './counted-captions'
+import { emphasisIn, isBold } from './emphasis-looks'
 import { CONTROL, type Segment, segmentsOf, withBoxesAsShown, wordsIn } from './paragraph-words'
 import { childIn, elementsIn } from './word-elements'
 
@@ -17,7 +18,7 @@ const boxLike = (box: string, sign: string): string =>
   withBoxesAsShown(box.replace(OF_ITS_BOX, '').replace(/>[☐☑☒]</, `>${sign}<`))
 
 /** The paragraph's look, and that of most of its text. */
-export function paragraphFrom(source: string, text: string): string {
+export function paragraphFrom(source: string, text: string, emphasis = emphasisIn(source)): string {
   // Of several that are one, the last has their look.
   const properties = childIn(elementsIn(source).at(-1)!.source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
   const segments = segmentsOf(source)
@@ -43,9 +44,9 @@ export function paragraphFrom(source: string, text: string): string {
   const box = source.match(CONTROL)?.find(isBox)
   const runs = (said: string, own = look) =>
     emphasisRuns(said).map(({ text: words, bold }) => {
-      const isMore = bold && !isBold(own)
+      const isMore = bold && !emphasis.isOn(own)
       const run = (own: string, words: string) => `<w:r>${own}${textXml(words)}</w:r>`
-      const usual = isMore ? `<w:rPr>${withBold(own.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : own
+      const usual = isMore ? `<w:rPr>${emphasis.on(own.replace(/^<w:rPr\/?>|<\/w:rPr>$/g, ''))}</w:rPr>` : own
       // To write on and to tick, there are lines and boxes like those beside it.
       const parts = line || box ? words.split(/(_{2,}|[☐☑☒])/).filter(Boolean) : [words]
       return parts
@@ -162,11 +163,3 @@ const shownBy = (look: string): string =>
     .map(part => part.replace(/ w:hint="[^"]*"/, ''))
     .filter(part => part !== '<w:rFonts/>')
     .join('')
-
-export const isBold = (look: string): boolean => /<w:b\/>/.test(look)
-
-/** Word wants it behind the style and the fonts. */
-export const withBold = (look: string): string => {
-  const [first = ''] = /^(?:<w:rStyle\b[^>]*\/>)?(?:<w:rFonts\b[^>]*\/>)?/.exec(look) ?? []
-  return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^<>]*\/>/g, '')}`
-}

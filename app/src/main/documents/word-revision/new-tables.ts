@@ -14,43 +14,52 @@ const USUAL_SIZE = 21
 
 /** `near` begins with the nearest piece. */
 export function newTable(rows: Rows, near: readonly Piece[]): string {
-  const lists = near.filter(isFirstOfList)
-  const twin = lists.find(({ lines: [head] }) => head!.cells!.join() === rows[0]!.join())
+  const lists = near.flatMap(listFrom)
+  const twin = lists.find(({ head }) => head.map(({ text }) => text).join() === rows[0]!.join())
   const like = twin ?? lists[0]
-  const { opening, closing } = like?.table ?? { opening: '', closing: '' }
-  const [look = '', grid = ''] = opening.split('<w:tblGrid>')
-  const own = Array.from(grid.matchAll(/\bw:w="(\d+)"/g), ([, width]) => Number(width))
-  const room = own.reduce((sum, width) => sum + width, 0)
-  if (!like || room === 0) return plainTable(rows)
-  const [head, list] = rowsOf(like.table!) as [Cell[], Cell[]]
-  const [, size = USUAL_SIZE] = /<w:sz w:val="(\d+)"/.exec(list[0]!.source) ?? []
+  if (!like) return plainTable(rows)
+  const [, size = USUAL_SIZE] = /<w:sz w:val="(\d+)"/.exec(like.row[0]!.source) ?? []
   const runs = rows.map(cells => cells.map(cell => emphasisRuns(cell)))
+  const room = like.widths.reduce((sum, width) => sum + width, 0)
   const shares = () => columnWidths(runs, Math.floor(room / (Number(size) * 5)))
-  const widths = twin ? own : shares().map(share => Math.floor(share * room))
-  const columns = widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')
-  const written = rows.map((cells, at) => {
-    const written = cells.map((text, column) => {
-      const { source } = at === 0 ? (head[column] ?? head.at(-1)!) : cellLike(list, text, column)
+  const widths = twin ? like.widths : shares().map(share => Math.floor(share * room))
+  const written = rows.map((texts, at) => {
+    const cells = texts.map((text, column) => {
+      const { source } = at === 0 ? (like.head[column] ?? like.head.at(-1)!) : cellLike(like.row, text, column)
       return newCell(source, text).source.replace(/<w:tcW\b[^<>]*\/>/, `<w:tcW w:w="${widths[column]}" w:type="dxa"/>`)
     })
-    const [row] = /^<w:tr\b[^<>]*>(?:<w:trPr>.*?<\/w:trPr>)?/s.exec(like.source) ?? ['<w:tr>']
-    return `${at === 0 ? row : row.replace(/<w:tblHeader\b[^<>]*\/>/, '')}${written.join('')}</w:tr>`
+    const opening = at === 0 ? like.opening : like.opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')
+    return `${opening}${cells.join('')}</w:tr>`
   })
-  return `${look}<w:tblGrid>${columns}</w:tblGrid>${written.join('')}${closing}`
+  const columns = widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')
+  return `${like.look}<w:tblGrid>${columns}</w:tblGrid>${written.join('')}${like.closing}`
 }
 
-/** Forms, and what only sets texts side by side, are no lists. */
-function isFirstOfList({ table, lines: [line] }: Piece): boolean {
-  const [head = [], row = []] = table ? rowsOf(table) : []
-  const isPlain = ({ width, isMerged, hasTable, lines }: Cell) =>
-    width === 1 && !isMerged && !hasTable && lines.length > 0
-  return (
-    head.length > 1 &&
-    row.length === head.length &&
-    [...head, ...row].every(isPlain) &&
-    head.every(({ text }) => text.trim() && !/[：:]$/.test(text.trim())) &&
-    line?.cells?.join() === head.map(({ text }) => text).join()
-  )
+interface List {
+  head: readonly Cell[]
+  /** The first one below it. */
+  row: readonly Cell[]
+  widths: readonly number[]
+  /** Of the table. */
+  look: string
+  closing: string
+  /** Of a row. */
+  opening: string
+}
+
+/** By its first row. Forms, and what only sets texts side by side, are no lists. */
+function listFrom({ table, source }: Piece): List | [] {
+  const [head = [], ...rows] = table ? rowsOf(table) : []
+  const names = new Set(head.map(({ text }) => text))
+  // A head may go over several rows.
+  const row = rows.find(cells => !cells.some(({ isMerged, above = '' }) => isMerged && names.has(above)))
+  const isName = ({ text }: Cell) => text.trim() !== '' && !/[：:]$/.test(text.trim())
+  if (!table || !row || head.length < 2 || !head.every(isName) || !source.includes(head[0]!.source)) return []
+  if (row.length < head.length || row.some(({ hasTable, lines }) => hasTable || lines.length === 0)) return []
+  const [look = '', grid = ''] = table.opening.split('<w:tblGrid>')
+  const widths = Array.from(grid.matchAll(/\bw:w="(\d+)"/g), ([, width]) => Number(width))
+  const [opening] = /^<w:tr\b[^<>]*>(?:<w:trPr>.*?<\/w:trPr>)?/s.exec(source) ?? ['<w:tr>']
+  return widths.length > 0 ? { head, row, widths, look, closing: table.closing, opening } : []
 }
 
 /** Figures stand like figures, wherever their column is. */

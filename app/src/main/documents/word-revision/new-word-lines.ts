@@ -10,6 +10,7 @@ import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, textXml } from '../word-writer'
 import { atPlace } from './asked-looks'
 import { captionLike } from './captions'
+import { emphasisIn, setsApart } from './emphasis-looks'
 import { withGroupOpen } from './merged-cells'
 import { lookOf, nameBefore, paragraphFrom } from './new-paragraph'
 import { newTable } from './new-tables'
@@ -70,7 +71,7 @@ export function composedLines(
       const own = line.source?.replace(SECTION, '')
       if (own && HOLDS_MORE.test(own)) parts.push(withNumber(own, labelOf(line), place))
       else {
-        const written = like ? paragraphLike(like, line, place) : (own ?? plainParagraph(line))
+        const written = like ? paragraphLike(like, line, place, nearText) : (own ?? plainParagraph(line))
         // Headings look like others of the document.
         parts.push(line.alignment && !isCounted(line) ? atPlace(written, line.alignment) : written)
       }
@@ -160,20 +161,22 @@ const firstFieldOf = ({ text }: Pick<Line, 'text'>): string => text.trim().split
  * An arrow between two steps looks like others, and no step looks like one. A place to sign looks like others, too, and what
  * is set with tabs needs their places.
  */
-const sortOf = (line: Line): [what: string, isTabbed: boolean] => [
+const sortOf = (line: Line): [what: string, isTabbed: boolean, tabs: number] => [
   /[\p{L}\p{N}]/u.test(line.text) ? (/[：:]$/.test(firstFieldOf(line)) ? 'label' : 'text') : 'sign',
   line.text.trim().includes('\t'),
+  line.text.trim().split('\t').length,
 ]
 
 const LONGEST_TITLE = 30
 
-/** The nearest short line that doesn't look like most others. */
+/** The nearest short line that doesn't look like most others. One in the middle names the whole document. */
 function titleByHand(near: readonly Piece[]): Piece | undefined {
-  const text = near.filter(isRunningText).map(piece => ({ piece, look: lookOf(piece.source) }))
+  const text = near.map(piece => ({ piece, look: lookOf(piece.source) }))
   const counts = Map.groupBy(text, ({ look }) => look)
   const isUsual = (look: string) => 2 * counts.get(look)!.length > text.length
   const isShort = (line: Line) => line.text.length <= LONGEST_TITLE && !isSentence(line)
-  return text.find(({ piece, look }) => isShort(piece.lines[0]!) && !isUsual(look))?.piece
+  const titles = text.filter(({ piece, look }) => isShort(piece.lines[0]!) && !isUsual(look)).map(({ piece }) => piece)
+  return titles.find(isRunningText) ?? titles[0]
 }
 
 /** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
@@ -182,7 +185,7 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
     other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
   const all = near.filter(isLike)
   const alikeIn = ({ lines: [other] }: Piece) =>
-    sortOf(other!).reduce((sum, own, at) => sum + (own === sortOf(line)[at] ? 2 - at : 0), 0)
+    sortOf(other!).reduce<number>((sum, own, at) => sum + (own === sortOf(line)[at] ? 4 >> at : 0), 0)
   const best = Math.max(...all.map(alikeIn))
   const likes = all.filter(piece => alikeIn(piece) === best)
   const twin = all.find(({ lines: [other] }) => firstFieldOf(other!) === firstFieldOf(line))
@@ -219,14 +222,23 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
   )
 }
 
-function paragraphLike({ source, lines: [like] }: Piece, line: Line, place: ListPlace | undefined): string {
+function paragraphLike(
+  { source, lines: [like] }: Piece,
+  line: Line,
+  place: ListPlace | undefined,
+  near: readonly Piece[],
+): string {
   const { text: likeText, number } = like!
   const { text: said, stars } = withoutStars(line)
   const label = labelOf({ ...line, text: said })
   // Where no list is at hand, an item keeps a sign of its own.
   const sign = line.number && !number && !label ? '• ' : ''
   const count = number ? '' : countedLike(label, numberAt(likeText).label)
-  const written = paragraphFrom(source, stars + count + sign + said.slice(label.length))
+  // The nearest one may have no words that are set apart.
+  const form = formOf({ ...line, text: said })
+  const isSetApart = ({ source, lines: [other] }: Piece) => other && formOf(other) === form && setsApart(source)
+  const emphasis = emphasisIn((line.text.includes('**') && near.find(isSetApart)?.source) || source)
+  const written = paragraphFrom(source, stars + count + sign + said.slice(label.length), emphasis)
   return place && place.id !== like!.list!.id ? withPlace(written, place) : written
 }
 
