@@ -64,9 +64,9 @@ export function planOfPassages(
     const exact = text.exactPlaces(passage.old, isAll)
     const quoted = exact.length > 0 ? plainLines(passage.old) : read(passage.old).filter(isFree)
     const places = exact.length > 0 ? exact : text.placesOf(quoted, isAll)
-    const now = hasSigns(passage, signs)
-      ? plainLines(passage.now)
-      : withNewRoom(read(passage.old), read(passage.now), passage.isMore).filter(line => isRoom(line) || isFree(line))
+    const readNow = (text: string) =>
+      withNewRoom(read(passage.old), read(text), passage.isMore).filter(line => isRoom(line) || isFree(line))
+    const now = partsBySigns(passage, signs).flatMap(({ text, isSign }) => (isSign ? plainLines(text) : readNow(text)))
     const [place] = places
     const own = place && text.isWhole(place, quoted) ? lines[place.lines[0]!] : undefined
     const quotation = { passage, quoted, now, own }
@@ -137,10 +137,20 @@ function inOneCell({ old, now, ...passage }: Passage): Passage {
 }
 
 /** Lines to write on are text, too, and so is one to cut along that is quoted, or an arrow between two steps like others. */
-const HAS_BLANKS = /^[ \t\u3000]*[_＿.…]{2,}[ \t\u3000]*$/m
-const hasSigns = ({ old, now }: Passage, known: ReadonlySet<string>): boolean =>
-  HAS_BLANKS.test(now) ||
-  linesOf(now).some(line => !says(line) && (known.has(line.trim()) || linesOf(old).includes(line)))
+const BLANKS = /^[ \t\u3000]*[_＿.…]{2,}[ \t\u3000]*$/
+function partsBySigns({ old, now }: Passage, known: ReadonlySet<string>): { text: string; isSign: boolean }[] {
+  const quoted = linesOf(old)
+  const parts: { text: string; isSign: boolean }[] = []
+  for (const line of now.split('\n')) {
+    const [said = ''] = linesOf(line)
+    const isKnown = known.has(said.trim()) || quoted.includes(said)
+    const isSign = BLANKS.test(line) || (isKnown && !says(said))
+    const last = parts.at(-1)
+    if (last?.isSign === isSign) last.text += `\n${line}`
+    else parts.push({ text: line, isSign })
+  }
+  return parts
+}
 const plainLines = (passage: string): NewLine[] => linesOf(passage).map(text => ({ text, level: 0 }))
 const startOf = ({ lines: [first], starts }: Place): number => first! + Math.max(0, starts?.[0] ?? 0) / LONGEST_LINE
 const LONGEST_LINE = 1e7

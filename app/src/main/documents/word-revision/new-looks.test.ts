@@ -132,6 +132,12 @@ test.each<[string, string[], string, string]>([
       .join(''),
   ],
   [
+    'a slip between two lines to cut along',
+    [paragraph('', look('Slip', 'b', RED)), paragraph('', look('Name:', 'i')), paragraph('', look('－－－'))],
+    '【原文】－－－【此后新增】## Slip\n\nName:\n\n－－－',
+    paragraph('', look('Slip', 'b', RED)) + paragraph('', look('Name:', 'i')) + paragraph('', look('－－－')),
+  ],
+  [
     'a fourth place to sign, below those that tabs set side by side',
     [
       paragraph(INDENTED, look('It ends in June.')),
