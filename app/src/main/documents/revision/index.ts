@@ -117,6 +117,12 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
   const withoutBlanks = (text = '') => text.replace(/\s/g, '')
   const known = new Map(old.map(line => [withoutBlanks(line.text), line]))
   const shapes = [...new Set(old.map(({ number = '' }) => shapeOf(number)))]
+  // "●", where Word writes that before an item.
+  const bullets = [...new Set(old.map(({ number = '' }) => number.trim()))].filter(sign =>
+    /^[^\p{L}\p{N}]+$/u.test(sign),
+  )
+  const listedIn = (text: string) =>
+    bullets.map(sign => (text.startsWith(sign) ? sign + /^\s*/.exec(text.slice(sign.length))![0] : ''))
   // A list may be set with tabs: "8 pm → Quiz → £2" is a row only where others of that width are.
   const widthsOf = (lines: readonly Line[]) => new Set(lines.map(({ text }) => text.split('\t').length))
   const [inText, inRows] = [widthsOf(old.filter(line => !line.cells)), widthsOf(old.filter(line => line.cells))]
@@ -127,7 +133,10 @@ function asInText(version: readonly NewLine[], old: readonly Line[]): NewLine[] 
     if (!own && isTabbed(line)) return { ...line, cells: undefined }
     if (own && !own.cells && own.text !== line.text)
       return { ...own, text: line.written!.trim(), written: line.written! }
-    const counted = own || line.cells || line.number ? '' : longest(shapes.map(shape => countedAs(line.text, shape)))
+    const counted =
+      own || line.cells || line.number
+        ? ''
+        : longest([...shapes.map(shape => countedAs(line.text, shape)), ...listedIn(line.text)])
     return counted ? { ...line, number: counted, text: line.text.slice(counted.length) } : line
   })
 }

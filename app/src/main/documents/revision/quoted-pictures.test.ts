@@ -53,6 +53,7 @@ test.each([
   ['no wider than the page', `${A}{scale=300%}`, ['塔吊', 15.9]],
   ['as wide as is said', `${A} {width=2cm}\n图1 塔吊`, ['塔吊', 2]],
   ['another in its place', '![雨棚](33.png){width=5cm}', ['雨棚', 5]],
+  ['another, as wide as the first was', '![雨棚](33.png){width=60%}', ['雨棚', 8]],
   ['the same, named by its file', '![塔吊](11.png){width=3cm}', ['塔吊', 3]],
 ])('a quoted picture changes: %s', async (_what, now, wanted) => {
   const folder = scratchDir()

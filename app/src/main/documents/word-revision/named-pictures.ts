@@ -1,7 +1,9 @@
 /** Pictures that an answer names in lines of their own: "![雨伞](/a/1.png)". They come into a Word file in place of these. */
 import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
+import type { Body } from '../revision/body'
 import { escaped, wordFile } from '../word-writer'
+import { scaled } from './fitted-pictures'
 import { pictureIn } from './word-body'
 import { elementsIn } from './word-elements'
 
@@ -12,7 +14,16 @@ interface NamedPictures {
   /** A Word file that holds the others, one below the other. */
   file: Uint8Array | undefined
   /** The body that is made with the text, and in it the pictures of that file as they have come into the document. */
-  changed(own: string, brought: string, change: (text: string) => string): string
+  changed(own: string, brought: string, change: (text: string) => string, bodyOf: (own: string) => Body): string
+}
+
+const PLACE = /【原文】\s*(〔[^〔〕\n]+〕)\s*【改为】\s*$/
+const SIZE = /<wp:extent cx="(\d+)" cy="(\d+)"/
+
+/** In the place of another one, which its author has seen as a name alone. */
+function inSizeOf(picture: string, other: string): string {
+  const [[, width, height], [, room, top]] = [SIZE.exec(picture) ?? [], SIZE.exec(other) ?? []]
+  return width && room ? scaled(picture, Math.min(+room / +width, +top! / +height!)) : picture
 }
 
 const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '')
@@ -34,13 +45,17 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
     text,
     missing: missing!,
     file: content!.length > 0 ? wordFile(content!, { size: 24, pictures: pictures.all }) : undefined,
-    changed(own, brought, change) {
+    changed(own, brought, change, bodyOf) {
       const paragraphs = elementsIn(brought).filter(({ name }) => name === 'w:p')
       const elements = elementsIn(own)
       const places = new Map<string, string>()
       let said = text
       for (const [index, line] of shown!.entries()) {
-        const { source } = paragraphs[index]!
+        // A share of the page is written by habit, and a length because somebody wants it.
+        const isMeasured = !(pictureNamedIn(line)?.width ?? '%').endsWith('%')
+        const [, replaced] = (!isMeasured && PLACE.exec(text.slice(0, text.indexOf(line)))) || []
+        const other = replaced && bodyOf(own).pieces.find(({ lines: [each] }) => each?.drawn === replaced)?.source
+        const source = inSizeOf(paragraphs[index]!.source, other || '')
         const link = /\sr:embed="[^"]*"/.exec(source)![0]
         // Whoever repeats the text names those that it has already, behind the same line. Elsewhere one may stand again.
         const before = lettersOf(said.slice(0, said.indexOf(line)).trimEnd().split('\n').at(-1)!)

@@ -154,6 +154,12 @@ test.each<[string, string[], string, string]>([
     paragraph('', look('C. 纵一苇之所'), look('如', 'em w:val="dot"')),
   ],
   [
+    'a salutation at the left, where paragraphs begin with blanks',
+    [paragraph('', look('\u3000\u3000特此证明。'))],
+    '【原文】特此证明。【此后新增】<p align="left">王先生：</p>',
+    paragraph('<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="left"/>', look('王先生：')),
+  ],
+  [
     'a date below the title, in the middle',
     [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
     '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',
@@ -217,6 +223,15 @@ test.each<[string, string[], string, string]>([
   ],
 ])('%s', async (_what, body, text, added) => {
   expect(await changed(body, text)).toContain(added)
+})
+
+test('a new last row stands in its table, and not below the empty line behind that', async () => {
+  const row = (...texts: string[]) =>
+    `<w:tr>${texts.map(text => `<w:tc>${paragraph('', look(text))}</w:tc>`).join('')}</w:tr>`
+  const table = `<w:tbl><w:tblPr/>${row('Plug', '30', '')}</w:tbl>`
+  const text = '【原文】Plug\t30\t【此后新增】Wiper\t40\t\n【原文】Sign by 1 May.【改为】Sign by 1 June.'
+  const written = await changed([table, '<w:p/>', paragraph('', look('Sign by 1 May.'))], text)
+  expect(written.indexOf('Wiper')).toBeLessThan(written.indexOf('</w:tbl>'))
 })
 
 test('a new table looks like the nearest list, figures like figures, and shares the width by what it says', async () => {

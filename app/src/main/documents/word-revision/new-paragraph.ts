@@ -18,7 +18,11 @@ const boxLike = (box: string, sign: string): string =>
   withBoxesAsShown(box.replace(OF_ITS_BOX, '').replace(/>[☐☑☒]</, `>${sign}<`))
 
 /** The paragraph's look, and that of most of its text. */
-export function paragraphFrom(source: string, text: string, emphasis = emphasisIn(source)): string {
+export function paragraphFrom(
+  source: string,
+  text: string,
+  { emphasis = emphasisIn(source), isPlaced = false } = {},
+): string {
   // Of several that are one, the last has their look.
   const properties = childIn(elementsIn(source).at(-1)!.source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
   const segments = segmentsOf(source)
@@ -33,7 +37,7 @@ export function paragraphFrom(source: string, text: string, emphasis = emphasisI
   // An empty paragraph has the look of its empty run, or of what somebody would type there.
   const look = (lookAt(most?.start) || (most ? '' : childIn(properties, 'w:rPr'))).replace(OF_ITS_PARAGRAPH, '')
   // Many type the blanks that a paragraph begins with. Those before a signature are a place on the line.
-  const [indent = ''] = /^(?: {1,8}|\u3000{1,4})(?=\S)/.exec(wordsIn(source)) ?? []
+  const [indent = ''] = (!isPlaced && /^(?: {1,8}|\u3000{1,4})(?=\S)/.exec(wordsIn(source))) || []
   const label =
     most && !text.includes('**')
       ? labelOf(segments, ({ start }) => shownBy(lookAt(start)) === shownBy(look))

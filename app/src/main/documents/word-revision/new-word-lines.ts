@@ -224,7 +224,7 @@ function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | u
 
 function paragraphLike(
   { source, lines: [like] }: Piece,
-  line: Line,
+  line: NewLine,
   place: ListPlace | undefined,
   near: readonly Piece[],
 ): string {
@@ -238,7 +238,10 @@ function paragraphLike(
   const form = formOf({ ...line, text: said })
   const isSetApart = ({ source, lines: [other] }: Piece) => other && formOf(other) === form && setsApart(source)
   const emphasis = emphasisIn((line.text.includes('**') && near.find(isSetApart)?.source) || source)
-  const written = paragraphFrom(source, stars + count + sign + said.slice(label.length), emphasis)
+  const written = paragraphFrom(source, stars + count + sign + said.slice(label.length), {
+    emphasis,
+    isPlaced: line.alignment !== undefined,
+  })
   return place && place.id !== like!.list!.id ? withPlace(written, place) : written
 }
 

@@ -53,11 +53,12 @@ export async function withPageEdges(
       ? passages.filter(passage => isQuotedFrom(passage, body, outcome))
       : lines.filter(isNew).map(line => ({ old: replacedBy(line), now: line }))
   const placed = new Set<Passage>()
+  const own = edges.flatMap(linesIn)
   const changed = (paragraph: string): string =>
     wanted.reduce((source, passage) => {
       const said = wordsIn(source)
-      const now =
-        passage.old && said.replace(wordsOf(passage.old), own => (passage.isMore ? own : '') + wordsOf(passage.now))
+      const { old, now: wish } = inCellOf(own, passage)
+      const now = old && said.replace(wordsOf(old), own => (passage.isMore ? own : '') + wordsOf(wish))
       const reworded = now && now !== said ? withWords(source, said, now) : undefined
       if (reworded !== undefined) placed.add(passage)
       return reworded ?? source
@@ -66,6 +67,16 @@ export async function withPageEdges(
   const left = wanted.filter(passage => !placed.has(passage)).map(({ old, now }) => now || old)
   const others = outcome.unplaced.filter(each => !wanted.some(({ old, now }) => each === (now || old)))
   return { ...outcome, changes: outcome.changes + placed.size, unplaced: [...others, ...left] }
+}
+
+/** "版本 A/0" may stand in two cells. What changes is one of them then. */
+function inCellOf(lines: readonly string[], passage: Passage): Passage {
+  if (passage.isMore || lines.some(line => line.includes(wordsOf(passage.old)))) return passage
+  const [old, now] = [wordsOf(passage.old).split(/\s+/), wordsOf(passage.now).split(/\s+/)]
+  const start = old.findIndex((word, at) => word !== now[at])
+  const end = old.toReversed().findIndex((word, at) => word !== now.at(-1 - at))
+  const own = old.slice(start, old.length - end).join(' ')
+  return lines.includes(own) ? { ...passage, old: own, now: now.slice(start, now.length - end).join(' ') } : passage
 }
 
 /** Not from the text. What stands in both places was meant there. */

@@ -93,7 +93,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     if (other) {
       await bring(changed, await SourceFile.in(other), (own, brought) =>
         fittedPictures(
-          pictures.changed(own, brought, text => change(own, text)),
+          pictures.changed(own, brought, text => change(own, text), bodyOf),
           own,
         ),
       )
