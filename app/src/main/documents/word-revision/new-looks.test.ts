@@ -160,6 +160,12 @@ test.each<[string, string[], string, string]>([
     paragraph('<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="left"/>', look('王先生：')),
   ],
   [
+    'a sentence below a title alone, which isn’t one',
+    [paragraph('<w:jc w:val="center"/>', look('Our day', 'b'))],
+    '【原文】Our day【此后新增】Whoever is late three times cleans up.',
+    paragraph('', look('Whoever is late three times cleans up.')),
+  ],
+  [
     'a date below the title, in the middle',
     [paragraph('<w:jc w:val="center"/>', look('Leaving hospital', 'b')), paragraph('', look('Drink little.'))],
     '【原文】Leaving hospital【此后新增】<p align="center">29 December</p>',

@@ -2,17 +2,17 @@
 import { emphasisRuns, withoutEmphasis } from '../emphasis'
 import { pictureIn } from '../markdown-blocks'
 import type { NewLine, Piece } from '../revision/body'
-import { inUsualSigns, type Line, labelOf, numberAt, numberOf } from '../revision/lines'
+import { type Line, labelOf, numberAt } from '../revision/lines'
 import { isTitle, kindOf, ListPlaces, type NewList } from '../revision/list-places'
-import { isNext } from '../revision/sections'
 import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, textXml } from '../word-writer'
+import { formOf, isCounted, likeFor, titleIn } from './alike-lines'
 import { atPlace } from './asked-looks'
 import { captionLike } from './captions'
 import { emphasisIn, setsApart } from './emphasis-looks'
 import { withGroupOpen } from './merged-cells'
-import { lookOf, nameBefore, paragraphFrom } from './new-paragraph'
+import { paragraphFrom } from './new-paragraph'
 import { newTable } from './new-tables'
 import { wordsIn } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
@@ -135,93 +135,6 @@ const runsIn = (source: string): string[] =>
 const plainParagraph = ({ text, level }: Line): string =>
   paragraph(emphasisRuns(text), level > 0 ? { style: `Heading${level}` } : {})
 
-const isCounted = (line: Line): boolean => line.level > 0 || kindOf(line) !== ''
-/** Names of pictures and signatures aren't. */
-const isRunningText = ({ source }: Piece): boolean => !/<w:jc w:val="(?:center|right|end)"/.test(source)
-
-/** The same with what people count themselves: "A. …", "(b) …", "表3 …" and "Day 3 …". */
-const formOf = (line: Line): string =>
-  kindOf(line) ||
-  (/^\s*(?:[(（]?[a-z][.．、)）]|\p{L}{1,8}\s?\d+(?=\s))/iu.exec(line.text)?.[0].replace(/\d+|^\W?\w(?=\W)/, '#') ?? '')
-
-/** An annex is named like a chapter, or like the document itself where that has none. */
-function titleIn(near: readonly Piece[], pieces: readonly Piece[]): Piece | undefined {
-  const isText = ({ lines: [line] }: Piece) =>
-    line !== undefined && !line.cells && !line.isFixed && line.text.trim() !== ''
-  const levelOf = ({ lines: [line] }: Piece) => line!.level
-  const titles = near.filter(piece => isText(piece) && levelOf(piece) > 0)
-  return titles.toSorted((one, other) => levelOf(one) - levelOf(other))[0] ?? pieces.find(isText)
-}
-
-const isSentence = ({ text }: Line): boolean => /[。！？；.!?;]$/.test(text.trim())
-/** Of a line that is set with tabs: "甲方签字：⇥乙方签字：". */
-const firstFieldOf = ({ text }: Pick<Line, 'text'>): string => text.trim().split('\t')[0]!.trim()
-
-/**
- * An arrow between two steps looks like others, and no step looks like one. A place to sign looks like others, too, and what
- * is set with tabs needs their places.
- */
-const sortOf = (line: Line): [what: string, isTabbed: boolean, tabs: number] => [
-  /[\p{L}\p{N}]/u.test(line.text) ? (/[：:]$/.test(firstFieldOf(line)) ? 'label' : 'text') : 'sign',
-  line.text.trim().includes('\t'),
-  line.text.trim().split('\t').length,
-]
-
-const LONGEST_TITLE = 30
-
-/** The nearest short line that doesn't look like most others. One in the middle names the whole document. */
-function titleByHand(near: readonly Piece[]): Piece | undefined {
-  const text = near.map(piece => ({ piece, look: lookOf(piece.source) }))
-  const counts = Map.groupBy(text, ({ look }) => look)
-  const isUsual = (look: string) => 2 * counts.get(look)!.length > text.length
-  const isShort = (line: Line) => line.text.length <= LONGEST_TITLE && !isSentence(line)
-  const titles = text.filter(({ piece, look }) => isShort(piece.lines[0]!) && !isUsual(look)).map(({ piece }) => piece)
-  return titles.find(isRunningText) ?? titles[0]
-}
-
-/** The nearest one of its kind. For a sentence, and below a new title, that is running text, whatever stands before that. */
-function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | undefined {
-  const isLike = ({ lines: [other], source }: Piece) =>
-    other !== undefined && !other.cells && !other.isFixed && other.text.trim() !== '' && /<w:r\b/.test(source)
-  const all = near.filter(isLike)
-  const alikeIn = ({ lines: [other] }: Piece) =>
-    sortOf(other!).reduce<number>((sum, own, at) => sum + (own === sortOf(line)[at] ? 4 >> at : 0), 0)
-  const best = Math.max(...all.map(alikeIn))
-  const likes = all.filter(piece => alikeIn(piece) === best)
-  const twin = all.find(({ lines: [other] }) => firstFieldOf(other!) === firstFieldOf(line))
-  if (twin) return twin
-  const kind = kindOf(line)
-  const form = formOf(line)
-  const ofKind = likes.filter(({ lines: [other] }) => formOf(other!) === form)
-  const sameLevel = ({ lines: [other] }: Piece) => other!.level === line.level
-  // Models begin with any level of heading.
-  const isHeading = ({ lines: [other] }: Piece) => line.level > 0 && other!.level > 0
-  // Whoever writes without marks still numbers a chapter like the others, if in other signs. A sentence heads none.
-  const headsText = /^[第（]|[.、]/.test(kind) && !/[。；;]$/.test(line.text.trim())
-  const isNextOf = ({ lines: [other] }: Piece) => isNext(inUsualSigns(numberOf(other!)), inUsualSigns(numberOf(line)))
-  const sameCount = headsText ? (ofKind[0] ?? likes.find(isNextOf)) : undefined
-  // "Right: …" looks like others of that name, not like "Wrong: …", and "议案四：…" like "议案三：…".
-  const nameOf = ({ text }: Line) => nameBefore(text)?.replace(/[\d一二三四五六七八九十]+/g, '#')
-  const name = nameOf(line)
-  const sameLabel = name && ofKind.filter(sameLevel).find(({ lines: [other] }) => nameOf(other!) === name)
-  if (sameLabel) return sameLabel
-  const isOfText = (isText || isSentence(line)) && !isCounted(line)
-  const running = isOfText ? ofKind.filter(piece => sameLevel(piece) && isRunningText(piece)) : []
-  // A short line may be the title of a part.
-  const text = running.find(({ lines: [other] }) => isSentence(other!) || !isSentence(line)) ?? running[0]
-  // Many set the titles of their parts by hand.
-  const title = line.level > 0 ? titleByHand(all) : undefined
-  return (
-    text ??
-    ofKind.find(sameLevel) ??
-    sameCount ??
-    likes.find(piece => sameLevel(piece) && isPlain(piece)) ??
-    likes.find(sameLevel) ??
-    likes.find(isHeading) ??
-    title
-  )
-}
-
 function paragraphLike(
   { source, lines: [like] }: Piece,
   line: NewLine,
@@ -250,8 +163,6 @@ const withoutStars = (line: Line): Line & { stars: string } => {
   const [stars = ''] = /^\*\*(?=\S)/.exec(line.text) ?? []
   return { ...line, text: line.text.slice(stars.length), stars }
 }
-
-const isPlain = ({ lines: [line] }: Piece): boolean => line!.number === undefined
 
 const NO_LIST: ListPlace = { id: '0', depth: 0 }
 
