@@ -192,7 +192,9 @@ function withOtherWords(source: string, read: string, now: string, isQuoted: boo
   const made = changed.flatMap(segment => segment.fields ?? [])
   const fields = new Set(made.filter(({ code }) => !NUMBER_REFERENCE.test(code)))
   const marks = [...fields].flatMap(field => field.marks).map(mark => ({ ...mark, text: withoutField(source, mark) }))
-  const written = withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1')
+  const reworded = withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1')
+  // A sentence in place of several entries has none of the tabs between them.
+  const written = read.includes('\t') && !now.includes('\t') ? reworded.replaceAll('<w:tab/>', '') : reworded
   return withOwnAuthor(source, withControlsFilled(source, withBoxesAsShown(written)))
 }
 
