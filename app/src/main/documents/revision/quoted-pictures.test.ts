@@ -73,6 +73,19 @@ test.each([
   expect(shown).toEqual([wanted, ['配电柜', 8]])
 })
 
+test('a new picture of a record is as wide as all others there', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '记录.docx')
+  for (const width of [11, 22, 33]) writePicture(join(folder, `${width}.png`), width)
+  const markdown = '![W1](11.png){width=8cm}\n\n图1\n\n![W2](22.png){width=8cm}\n\n图2'
+  writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
+  const pieces: Uint8Array[] = []
+  const version = { text: '【原文】图2【此后新增】![W3](33.png){width=30%}\n图3\n【完】' }
+  for await (const piece of changedWordFile({ file, version, wish: '加上W3' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(withDocx(file, 'show([round(s.width.cm, 1) for s in d.inline_shapes])')).toEqual([8, 8, 8])
+})
+
 test('two pictures change places, though they are of one size', async () => {
   const folder = scratchDir()
   const file = join(folder, '方案.docx')

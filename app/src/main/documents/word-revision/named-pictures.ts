@@ -1,7 +1,7 @@
 /** Pictures that an answer names in lines of their own: "![雨伞](/a/1.png)". They come into a Word file in place of these. */
 import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
-import type { Body } from '../revision/body'
+import type { Body, Piece } from '../revision/body'
 import { escaped, wordFile } from '../word-writer'
 import { scaled } from './fitted-pictures'
 import { pictureIn } from './word-body'
@@ -20,7 +20,15 @@ interface NamedPictures {
 const PLACE = /【原文】\s*(〔[^〔〕\n]+〕)\s*【改为】\s*$/
 const SIZE = /<wp:extent cx="(\d+)" cy="(\d+)"/
 
-/** In the place of another one, which its author has seen as a name alone. */
+/** The one in whose place it comes. A record of many has all of one width, too. */
+function sizedLike(pieces: readonly Piece[], replaced: string | undefined): Piece | undefined {
+  const drawn = pieces.filter(({ lines: [line], source }) => line?.drawn && SIZE.test(source))
+  const widths = drawn.map(({ source }) => Number(SIZE.exec(source)![1]))
+  const isOneWidth = drawn.length > 1 && Math.max(...widths) < 1.02 * Math.min(...widths)
+  return drawn.find(({ lines: [line] }) => line!.drawn === replaced) ?? (isOneWidth ? drawn[0] : undefined)
+}
+
+/** Its author has seen the other as a name alone. */
 function inSizeOf(picture: string, other: string): string {
   const [[, width, height], [, room, top]] = [SIZE.exec(picture) ?? [], SIZE.exec(other) ?? []]
   return width && room ? scaled(picture, Math.min(+room / +width, +top! / +height!)) : picture
@@ -53,9 +61,9 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
       for (const [index, line] of shown!.entries()) {
         // A share of the page is written by habit, and a length because somebody wants it.
         const isMeasured = !(pictureNamedIn(line)?.width ?? '%').endsWith('%')
-        const [, replaced] = (!isMeasured && PLACE.exec(text.slice(0, text.indexOf(line)))) || []
-        const other = replaced && bodyOf(own).pieces.find(({ lines: [each] }) => each?.drawn === replaced)?.source
-        const source = inSizeOf(paragraphs[index]!.source, other || '')
+        const [, replaced] = PLACE.exec(text.slice(0, text.indexOf(line))) ?? []
+        const like = isMeasured ? undefined : sizedLike(bodyOf(own).pieces, replaced)
+        const source = inSizeOf(paragraphs[index]!.source, like?.source ?? '')
         const link = /\sr:embed="[^"]*"/.exec(source)![0]
         // Whoever repeats the text names those that it has already, behind the same line. Elsewhere one may stand again.
         const before = lettersOf(said.slice(0, said.indexOf(line)).trimEnd().split('\n').at(-1)!)
