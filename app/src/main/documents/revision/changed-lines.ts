@@ -5,7 +5,7 @@
 import { withoutBlankEnd } from '../../../shared/row-end'
 import { matchLines } from './alignment'
 import type { NewLine, Plan } from './body'
-import { isSameKind, type Line, numberAt, spokenOf, withoutNumber, withoutShown } from './lines'
+import { isSameKind, type Line, numberAt, numberOf, spokenOf, withoutNumber, withoutShown } from './lines'
 import { continued, goesOn, isAlone, lineBefore, placesOf, says, withoutDoubleMark } from './quoted-places'
 import { type Difference, differencesIn, shifted, withDifferences } from './wording'
 
@@ -262,8 +262,14 @@ export class ChangedLines {
       if (!same) Object.assign(moved, { text: line.text, cells: line.cells })
       left.add(moved)
       const own = ownOf.get(moved)!
-      const next = this._quotable.find(other => other > own)
-      followers.set(moved, this._own.slice(own + 1, next))
+      const next = this._quotable.find(other => other > own) ?? this._own.length
+      // A picture belongs to the name below it, if that stays.
+      const below = this._own[next]
+      const isName = below && left.has(below) && below.level === 0 && numberOf(below) === ''
+      followers.set(
+        moved,
+        this._own.slice(own + 1, next).filter(line => !(isName && line.drawn)),
+      )
       // Its number may be another there.
       const { label } = numberAt(line.text)
       if (label && numberAt(moved.text).label) moved.text = label + withoutNumber(moved.text)

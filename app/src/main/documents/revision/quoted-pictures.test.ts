@@ -117,3 +117,17 @@ test.each([
   writeFileSync(file, Buffer.concat(pieces))
   expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(wanted)
 })
+
+test('a picture stays above its name when the lines before it move', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '记录.docx')
+  const picture = (name: string, width: number) => `![${name}](${writePicture(join(folder, `${width}.png`), width)})`
+  const markdown = `记录\n\n${picture('塔吊', 11)}\n\n图1 塔吊\n\n在东侧。\n\n${picture('配电柜', 22)}\n\n图2 配电柜`
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  const pieces: Uint8Array[] = []
+  const text = `【原文】${A}\n图1 塔吊\n在东侧。【改为】（删除）\n【原文】图2 配电柜【此后新增】${A}\n图1 塔吊\n在东侧。\n【完】`
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '塔吊放到后面' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const shown = ['记录', B, '图2 配电柜', A, '图1 塔吊', '在东侧。', '']
+  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(shown)
+})
