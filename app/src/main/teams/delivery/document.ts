@@ -119,13 +119,13 @@ const hasMarks = (text: string): boolean =>
   )
 
 /** Whoever gets a Word file gets the texts that stand beside it in Word, too. */
-export async function besideWordFile(path: string, chapter: Chapter): Promise<Chapter> {
-  const { path: source = '' } = chapter
-  if (!isDocx(path) || !/\.(?:md|markdown|txt)$/i.test(source)) return chapter
+export async function besideWordFile(path: string, chapter: Chapter): Promise<string | undefined> {
+  const { path: source } = chapter
+  if (!source || !isDocx(path) || !/\.(?:md|markdown|txt)$/i.test(source)) return source
   const target = join(dirname(source), `${stemOf(source)}.docx`)
   // After a kill it may be there already.
   if (!(await statOf(target))) await writeWholeFile(target, await renderDocxBuffer(markdownFor(target, chapter)))
-  return { ...chapter, path: target }
+  return target
 }
 
 /** Beside whatever has that name. */

@@ -11,14 +11,16 @@
  * over (`final-text.ts`). Where it can't, `unreviewed-merge.ts` does without it.
  */
 import { join } from 'node:path'
+import { samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
 import { type ChangedFigures, changedFigures, lostIn } from '../../documents/revision/kept-chapters'
 import type { TeamContext } from '../context'
-import { type TeamRound, userWordsOf } from '../round'
+import { type TeamFile, type TeamRound, userWordsOf } from '../round'
 import { systemSays } from '../round-chat'
 import { changeDelivery, changesDocument } from './changed-delivery'
 import { type Beside, besideDocument, type DocumentNow, documentNow } from './chapters'
 import { besideWordFile, copyTo, isTableAlone, type WrittenDocument, writeApart, writeDocument } from './document'
+import { changeEarlierText } from './earlier-texts'
 import { previousFile } from './earlier-version'
 import { fileOf, isNamedLike, uniqueFiles } from './file-names'
 import { besideSection, type FinalDelivery, failedVerdict, filesSection, type Verdict, withNotes } from './final-text'
@@ -100,7 +102,7 @@ async function changePrevious(
   const document = await changeDelivery(context, round, works, previous)
   const { isChanged, undone, taken, notes } = document
   const rest = others.filter(file => !taken.includes(file))
-  const left = await besideDocumentAt(document.path, { ...beside, others: rest })
+  const left = await besideDocumentAt(round, document.path, { ...beside, others: rest })
   if (isChanged) {
     const earlier = round._earlierFile
     return {
@@ -125,7 +127,7 @@ async function handOverFiles(
 ): Promise<Result> {
   const texts: Chapter[] = []
   // One after another: two members may have given theirs the same name.
-  for (const text of beside.apart) texts.push({ ...text, path: await writeApart(round, text, previous) })
+  for (const text of beside.apart) texts.push(await deliveredAt(round, text, () => writeApart(round, text, previous)))
   const [[text, ...apart], [file, ...others]] = [texts, beside.others]
   const path = text?.path ?? (await copyTo(file!.path, join(round.outDir, file!.name)))
   const left = text ? { ...beside, apart } : { ...beside, others }
@@ -133,10 +135,26 @@ async function handOverFiles(
   return { document: { path }, verdict, beside: left }
 }
 
-const besideDocumentAt = async (path: string, beside: Beside): Promise<Beside> => ({
-  ...beside,
-  apart: await Promise.all(beside.apart.map(chapter => besideWordFile(path, chapter))),
-})
+async function besideDocumentAt(round: TeamRound, path: string, beside: Beside): Promise<Beside> {
+  const apart: Chapter[] = []
+  for (const text of beside.apart) apart.push(await deliveredAt(round, text, () => besideWordFile(path, text)))
+  return { ...beside, apart }
+}
+
+/** What its author has handed in is the file that the user gets, also for the rounds that go on with it. */
+async function deliveredAt(
+  round: TeamRound,
+  text: Chapter,
+  write: () => Promise<string | undefined>,
+): Promise<Chapter> {
+  const path = (await changeEarlierText(round, text)) ?? (await write())
+  if (!path) return text
+  const isIt = (file: TeamFile) => text.path !== undefined && samePath(file.path, text.path)
+  for (const assignment of round.assignments) {
+    assignment.artifacts = assignment.artifacts.map(file => (isIt(file) ? fileOf(path) : file))
+  }
+  return { ...text, path }
+}
 
 async function joinChapters(
   context: TeamContext,
@@ -152,7 +170,7 @@ async function joinChapters(
     )
   }
   const document = await writeDocument(context, round, chapters)
-  const beside = await besideDocumentAt(document.path, given)
+  const beside = await besideDocumentAt(round, document.path, given)
   return { document, verdict: await review(context, round, document, { beside, isAdopted, undone }), beside }
 }
 
@@ -176,12 +194,16 @@ async function writeMerged(
     return {
       document,
       verdict: verdictOn(document, now.undone, figures),
-      beside: await besideDocumentAt(document.path, beside),
+      beside: await besideDocumentAt(round, document.path, beside),
     }
   }
   if (!isMerged) {
     const document = await writeDocument(context, round, own)
-    return { document, verdict: verdictOn(document, now.undone), beside: await besideDocumentAt(document.path, beside) }
+    return {
+      document,
+      verdict: verdictOn(document, now.undone),
+      beside: await besideDocumentAt(round, document.path, beside),
+    }
   }
   if (lost.length > 0) {
     const names = lost.slice(0, MOST_NAMED).join('、')

@@ -416,6 +416,39 @@ test('letters that are asked for in Word all are Word files side by side, also t
   expect(paragraphsOf(join(outDir!, '预算.docx'))).toEqual(['共六千元'])
 })
 
+test('an invitation beside a schedule is changed where it lies, too, and its version from before stays', async () => {
+  const invitation = (time: string) => `# 邀请\n\n**时间：** ${time}\n\n请准时参加。`
+  const apart = (name: string) => ({ makes: 'apart', deliverables: [name] })
+  const team = await teamAtWork({
+    plan: planOf('甲 乙', {}, { 甲: apart('流程'), 乙: apart('邀请') }),
+    甲: handsIn('# 流程\n\n14:00 开会'),
+    乙: handsIn(invitation('14:00')),
+  })
+  const { outDir } = await team.run('准备家长会的流程和邀请，都要Word')
+  Object.assign(team.answers, {
+    classify: json({ type: 'modify', instruction: '改到15:00' }),
+    plan: planOf('甲 乙', {}, { 甲: { changes: ['14:00'], deliverables: ['流程'] }, 乙: apart('邀请') }),
+    甲: handsIn('【原文】14:00 开会【改为】15:00 开会'),
+    乙: handsIn(invitation('15:00')),
+  })
+  const next = await team.run('时间改到下午三点')
+  const said = (folder: string, name: string) => paragraphsOf(join(folder, `${name}.docx`)).join()
+  expect(
+    readdirSync(outDir!)
+      .filter(name => name.endsWith('.docx'))
+      .sort(),
+  ).toEqual(['流程.docx', '邀请.docx'])
+  expect([said(outDir!, '流程'), said(outDir!, '邀请')]).toEqual(['流程,15:00 开会', '邀请,时间： 15:00,请准时参加。'])
+  expect(said(next.outDir!, '邀请（上一版）')).toContain('14:00')
+
+  Object.assign(team.answers, {
+    plan: planOf('乙', {}, { 乙: apart('邀请') }),
+    乙: handsIn('# Invitation\n\nPlease come.'),
+  })
+  expect(said((await team.run('把邀请翻译成英文')).outDir!, '邀请')).toBe('Invitation,Please come.')
+  expect(said(outDir!, '邀请')).toContain('15:00')
+})
+
 test('a workbook that is the deliverable is changed where it is, or by a copy, and its version from before stays', async () => {
   const team = await teamAtWork({
     plan: planOf('甲', {}, { 甲: { task: '做报价表', deliverables: ['报价表.xlsx'] } }),
