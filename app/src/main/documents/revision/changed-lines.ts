@@ -114,7 +114,9 @@ export class ChangedLines {
       for (const own of place.lines) this._gone.add(this._own[own]!)
       return []
     }
-    const quotedBy = quotedIn(quoted, wanted)
+    // Several items that are a text without numbers now aren't counted any longer.
+    const isText = wanted.length < quoted.length && quoted.every(numberOf) && !wanted.some(numberOf)
+    const quotedBy = isText ? new Map<number, number>() : quotedIn(quoted, wanted)
     // No paragraph becomes a row of the table that takes its place.
     for (const [at, index] of quotedBy)
       if (/^\s*\|/.test(wanted[at]!.written ?? '') && !this._lines[place.lines[index]!]?.cells) quotedBy.delete(at)

@@ -180,3 +180,12 @@ test('a chapter that moves is counted by Word in its new place', async () => {
   const now = ['1 付款', '1.1 预付三成。', '2 价格', '2.1 不上调。', '3 期限', '3.1 一年。']
   expect(await changed(file, { text })).toEqual(now)
 })
+
+test('items that are one text without numbers now are no longer counted', async () => {
+  const [first, , lists] = CONTRACTS['lists of their own']
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), [...first, paragraph('甲方：')].join(''), {
+    numbering: `<w:numbering>${lists}</w:numbering>`,
+  })
+  const text = `【原文】${FIRST.slice(1).join('\n')}【改为】水泵十台，含安装。`
+  expect(await changed(file, { text })).toEqual([FIRST[0], '水泵十台，含安装。', '甲方：'])
+})
