@@ -44,8 +44,6 @@ function placeFor(both: Compared, wish: Wish, lines: readonly number[]): number 
   const isInTable = both.version[first]!.cells !== undefined && both.matches.size > 1
   if (!both.isAnchored && !isInTable && !wish.isMore) return undefined
   if (before < 0) return behind - 1
-  // What stands before them may stand elsewhere, too.
-  if (both.unsure.has(first - 1)) return undefined
   const hasAny = (from: number, to: number) => linesOf({ head: from, end: to }).some(own => both.placeOf.has(own))
   // A table's head that comes with a new row says no more than which table is meant.
   const table = both.version[first]!.cells && both.tableOf(before)

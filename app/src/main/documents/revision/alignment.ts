@@ -2,7 +2,7 @@
  * Which lines of a new version are which lines of the old text: those that are worth most together, in the order of both.
  * A pair beside another is worth more, so that of several lines that say the same the one among its neighbours is meant.
  */
-import { inUsualSigns, likeness, type Spoken, saysTheSame } from './lines'
+import { likeness, type Spoken, saysTheSame } from './lines'
 
 /** From the places in the version to those in the old text. */
 export type Matches = Map<number, number>
@@ -12,20 +12,13 @@ export type Worth = (own: number, at: number) => number
 
 /** Less than this in common is another line on the same subject. */
 export const ALIKE = 0.4
-/** Of a line that has only lost its end, and how much of it must be left to be known. */
-const CUT = 0.9
-const LONG = 8
 /** More pairs of lines would take too long. */
 export const MOST_COMPARED = 400_000
 /** Of two pairs that follow each other. */
 const BESIDE = 0.1
-/** Places that differ less in their worth are as good. */
-const AS_GOOD = 0.05
 
 export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Worth {
   const countsAlone = kindsOfSingleItems(old, version)
-  const numbersOf = (lines: readonly Spoken[]) => new Set(lines.map(({ number }) => inUsualSigns(number)))
-  const [counted, countedNow] = [numbersOf(old), numbersOf(version)]
   return (own, at) => {
     const [line, now] = [old[own]!, version[at]!]
     const kind = kindOfItem(now)
@@ -35,11 +28,7 @@ export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Wor
       return Math.max(BY_NUMBER, likeness(line, now))
     if (countsAlone.has(kind) && line.number !== now.number) return 0
     if (saysTheSame(line, now)) return line.number === now.number ? 2 : 1.5
-    // A clause under a number of its own, beside which all others keep theirs, is a new one.
-    const [was, is] = [inUsualSigns(line.number), inUsualSigns(now.number)]
-    if (was && is && !counted.has(is) && !countedNow.has(was)) return 0
-    const isCut = now.size >= LONG && line.words.startsWith(now.words)
-    const common = isCut ? CUT : likeness(line, now)
+    const common = likeness(line, now)
     return common >= ALIKE ? common : 0
   }
 }
@@ -68,23 +57,21 @@ function kindsOfSingleItems(old: readonly Spoken[], version: readonly Spoken[]):
   )
 }
 
-/** `unsure` takes those lines of the version that might as well be others of the text. */
+/** `said` are the lines of the version that may be some of the text. */
 export function matchLines(
   old: readonly Spoken[],
   version: readonly Spoken[],
   worthOf: Worth = worthIn(old, version),
-  unsure: Set<number> = new Set(),
+  said: readonly number[] = [...version.keys()],
 ): Matches {
   const matches: Matches = new Map()
-  let [left, right] = [[...old.keys()], [...version.keys()]]
+  let [left, right] = [[...old.keys()], said]
   for (;;) {
-    const others = new Set<number>()
-    const found = aligned(old, version, left, right, worthOf, others)
+    const found = aligned(old, version, left, right, worthOf)
     const isSame = found.some(([at, own]) => saysTheSame(version[at]!, old[own]!) && version[at]!.words.length > 1)
     // The second time, only what stands elsewhere as a whole has moved. A likeness alone would be chance.
     if (found.length === 0 || (matches.size > 0 && !isSame)) return matches
     for (const [at, own] of found) matches.set(at, own)
-    for (const at of others) unsure.add(at)
     const taken = new Set(matches.values())
     left = left.filter(own => !taken.has(own))
     right = right.filter(at => !matches.has(at))
@@ -100,39 +87,19 @@ function aligned(
   left: readonly number[],
   right: readonly number[],
   worthOf: Worth,
-  unsure: Set<number>,
 ): Pair[] {
   const pairs: Pair[] = []
   let [fromLeft, fromRight] = [0, 0]
   const end: Pair = [right.length, left.length]
   for (const [toRight, toLeft] of [...anchors(old, version, left, right), end]) {
     const [gone, come] = [left.slice(fromLeft, toLeft), right.slice(fromRight, toRight)]
-    if (gone.length * come.length > MOST_COMPARED) pairs.push(...inOrder(old, version, gone, come))
-    else if (gone.length * come.length > 0)
-      pairs.push(...between(gone, come, worthOf, [fromLeft > 0, toLeft < left.length], unsure))
+    const count = gone.length * come.length
+    if (count > 0 && count <= MOST_COMPARED)
+      pairs.push(...between(gone, come, worthOf, [fromLeft > 0, toLeft < left.length]))
     if (toRight < right.length) pairs.push([right[toRight]!, left[toLeft]!])
     ;[fromLeft, fromRight] = [toLeft + 1, toRight + 1]
   }
   return pairs
-}
-
-/** Of a long text that has changed throughout, as many lines are the same ones, and else those that it begins and ends with. */
-function inOrder(
-  old: readonly Spoken[],
-  version: readonly Spoken[],
-  left: readonly number[],
-  right: readonly number[],
-): Pair[] {
-  const isSame = (index: number) =>
-    left.length === right.length || saysTheSame(old[left.at(index)!]!, version[right.at(index)!]!)
-  const least = Math.min(left.length, right.length)
-  let start = 0
-  while (start < least && isSame(start)) start++
-  let end = 0
-  while (end < least - start && isSame(-1 - end)) end++
-  return [...right.keys()]
-    .filter(index => index < start || index >= right.length - end)
-    .map(index => [right[index]!, left[index < start ? index : index + left.length - right.length]!])
 }
 
 /** Lines that stand once in each text, and in the same order in both. */
@@ -187,22 +154,13 @@ function between(
   right: readonly number[],
   worthOf: Worth,
   isKnown: readonly [boolean, boolean],
-  unsure: Set<number>,
 ): Pair[] {
   const [rows, columns] = [right.length, left.length]
   const worths = Float64Array.from({ length: rows * columns }, (_, index) =>
     worthOf(left[index % columns]!, right[Math.floor(index / columns)]!),
   )
   const behind = bestFrom(worths, rows, columns, isKnown[1])
-  const before = bestFrom(worths.toReversed(), rows, columns, isKnown[0])
   const width = columns + 1
-  /** All that can stand beside this pair, with it. */
-  const worthWith = (at: number, own: number) => {
-    const worth = worths[at * columns + own]!
-    return worth > 0
-      ? before.beside[(rows - at) * width + columns - own]! + worth + behind.beside[(at + 1) * width + own + 1]!
-      : 0
-  }
   const pairs: Pair[] = []
   let isBeside = isKnown[0]
   for (let [at, own] = [0, 0]; at < rows && own < columns; ) {
@@ -211,9 +169,6 @@ function between(
     const best = isBeside ? behind.beside[here]! : behind.free[here]!
     // Of two that are as good, the first.
     if (worth > 0 && worth + behind.beside[here + width + 1]! + (isBeside ? BESIDE : 0) >= best - 1e-9) {
-      const most = worthWith(at, own) - AS_GOOD
-      for (let other = 0; other < columns; other++)
-        if (other !== own && worthWith(at, other) >= most) unsure.add(right[at]!)
       pairs.push([right[at++]!, left[own++]!])
       isBeside = true
       continue

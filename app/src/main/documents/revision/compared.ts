@@ -1,11 +1,13 @@
 /** A text beside a new version of it: which lines are the same ones, and what the version lacks or has anew. */
-import { ALIKE, kindOfItem, type Matches, matchLines, worthIn } from './alignment'
+import { ALIKE, kindOfItem, type Matches, matchLines, type Worth, worthIn } from './alignment'
 import type { NewLine } from './body'
 import { isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
 import { isPlaceholder, maybeInBrackets, maybePlaceholder } from './placeholders'
-import { endOfText, isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
+import { isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
 import type { Wish } from './wish'
 
+/** Places that differ less in their worth are as good. */
+const AS_GOOD = 0.05
 /** How much of a stretch of the text must be in the version to be taken for all of it. */
 const COVERED = 0.5
 
@@ -17,10 +19,9 @@ export class Compared {
   /** Those that the wish names. */
   readonly named: readonly Section[]
   readonly matches: Matches
+  private readonly _worthOf: Worth
   /** The same the other way round. */
   readonly placeOf: Map<number, number>
-  /** Lines of the version that might as well be others of the text. */
-  readonly unsure = new Set<number>()
   /** How much of the version was found in the text. */
   readonly known: number
   /** Lines of the version that stand for a text which wasn't written again. */
@@ -41,11 +42,8 @@ export class Compared {
     const placeholders = new Set(places.filter(at => maybe(version[at]!) && !words.has(this.new[at]!.words)))
     this.placeholders = placeholders
     const said = _wish.isNew ? [] : places.filter(at => this.says(at) && version[at]!.own === undefined)
-    const spoken = said.map(at => this.new[at]!)
-    const unsure = new Set<number>()
-    const found = matchLines(this.old, spoken, this._worthIn(said, worthIn(this.old, spoken)), unsure)
-    for (const index of unsure) this.unsure.add(said[index]!)
-    this.matches = new Map(Array.from(found, ([index, own]) => [said[index]!, own]))
+    this._worthOf = this._worthIn(worthIn(this.old, this.new))
+    this.matches = matchLines(this.old, this.new, this._worthOf, said)
     this._leaveNewSections()
     for (const at of places) if (version[at]!.own !== undefined) this.matches.set(at, version[at]!.own)
     this.placeOf = new Map(Array.from(this.matches, ([at, own]) => [own, at]))
@@ -55,13 +53,11 @@ export class Compared {
     }
   }
 
-  private _worthIn(said: readonly number[], worthOf: (own: number, index: number) => number) {
+  private _worthIn(worthOf: Worth): Worth {
     const taken = new Set(this.version.map(({ own }) => own))
-    return (own: number, index: number): number => {
-      const at = said[index]!
-      const worth = taken.has(own) ? 0 : worthOf(own, index)
-      const isMatch = worth > 0 && (this._isSame(own, at) || this.maybeReworded(own, at))
-      return isMatch ? worth : 0
+    return (own, at) => {
+      const worth = taken.has(own) ? 0 : worthOf(own, at)
+      return worth > 0 && (this._isSame(own, at) || this.maybeReworded(own, at)) ? worth : 0
     }
   }
 
@@ -84,35 +80,17 @@ export class Compared {
     return kindOfItem(now) !== '' || likeness({ ...line, number: '' }, now) >= ALIKE
   }
 
-  /**
-   * Chapters that were written after one form, as for two buildings, share most of their words. What stands below a new
-   * heading is new, unless somebody has only put that heading above known lines.
-   */
+  /** Chapters are written after one form, as for two buildings. Below a new heading, nothing says otherwise what stands there. */
   private _leaveNewSections(): void {
-    const isHead = (at: number) => {
-      const own = this.matches.get(at)
-      return (
-        this.version[at]!.level > 0 || (own !== undefined && this.lines[own]!.level > 0) || isChapter(this.new[at]!)
-      )
-    }
-    const places = [...this.version.keys()]
-    const heads = places.filter(isHead)
-    const ownHeads = this.lines.flatMap(({ level }, own) => (level > 0 || isChapter(this.old[own]!) ? own : []))
-    // As many as the text has are its own, and some may have other names now.
-    if (heads.length > 1 && heads.length === ownHeads.length) {
-      const taken = new Set(this.matches.values())
-      for (const [index, head] of heads.entries())
-        if (!this.matches.has(head) && !taken.has(ownHeads[index]!)) this.matches.set(head, ownHeads[index]!)
-      return
-    }
-    const end = endOfText(this.lines)
-    for (const [index, head] of heads.entries()) {
-      if (this.matches.has(head)) continue
-      // Who signs the text stands below its last section, whichever that is.
-      const isSigned = (at: number) => this.isUnchanged(at) && this.matches.get(at)! > end
-      const below = places.slice(head + 1, heads[index + 1]).filter(at => !isSigned(at))
-      if (2 * below.filter(at => this.isUnchanged(at)).length < below.length)
-        for (const at of below) this.matches.delete(at)
+    const headsIn = (lines: readonly Line[], spoken: readonly Spoken[]) =>
+      new Set([...lines.keys()].filter(at => lines[at]!.level > 0 || isChapter(spoken[at]!)))
+    const heads = headsIn(this.version, this.new)
+    // As many as the text has are its own, under other names.
+    let isNew = false
+    if (heads.size === headsIn(this.lines, this.old).size) return
+    for (const at of this.version.keys()) {
+      if (heads.has(at)) isNew = !this.matches.has(at)
+      else if (isNew && !this.isUnchanged(at)) this.matches.delete(at)
     }
   }
 
@@ -134,6 +112,14 @@ export class Compared {
   /** The version says nothing that doesn't stand there just so. */
   get isOnlyShorter(): boolean {
     return [...this.version.keys()].every(at => !this.says(at) || this.isUntouched(at))
+  }
+
+  /** A line alone may as well be another wording of several. */
+  isUnsure(at: number): boolean {
+    const least = this._worthOf(this.matches.get(at)!, at) - AS_GOOD
+    return (
+      this.version.length === 1 && least > 0 && this.old.filter((_, own) => this._worthOf(own, at) >= least).length > 1
+    )
   }
 
   /** All that it says again stands there with a number, which a part of the text would have, too. */
@@ -200,17 +186,6 @@ export class Compared {
     return cells && others ? nameOf(cells) === nameOf(others) : isWithin(line.words, now.words)
   }
 
-  hasLabelOf(own: number, at: number): boolean {
-    const [, label] = entryIn(this.version[at]!)
-    return label !== undefined && label === entryIn(this.lines[own]!)[1]
-  }
-
-  /** "参会人：张三" and "参会人：王五", but not "单价：4200元" and "单价：4600元". */
-  hasOnlyLabelOf(own: number, at: number): boolean {
-    const said = (line: Line) => spokenOf({ text: (entryIn(line)[2] ?? '').replace(/\d+/g, '0'), level: 0 })
-    return this.hasLabelOf(own, at) && likeness(said(this.lines[own]!), said(this.version[at]!)) < ALIKE
-  }
-
   /** The line of the text that the version has last before one of its own; -1 where there is none. */
   ownBefore(at: number): number {
     for (let before = at - 1; before >= 0; before--) if (this.matches.has(before)) return this.matches.get(before)!
@@ -245,10 +220,6 @@ export class Compared {
     return placesBetween(from, to).some(at => this.placeholders.has(at))
   }
 }
-
-/** "参会人：张三、李四", which is no sentence. */
-const entryIn = ({ text, cells }: Line): readonly string[] =>
-  (!cells && /^([^：:]{2,12})[：:]\s*([^\s。；;！？!?][^。；;！？!?]*)$/.exec(text)) || []
 
 /** Of a row: its first cell that isn't a count. */
 const nameOf = (cells: readonly string[]): string =>

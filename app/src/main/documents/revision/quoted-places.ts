@@ -2,8 +2,8 @@
  * What a pair of passages means: where its quotation stands, which of several places is meant, and whether its new text
  * takes the place of that or comes behind it. `quoted-text.ts` and `passages.ts` carry it out.
  */
-import { matchLines } from './alignment'
-import { type Line, numberAt, numberOf, spokenOf, withoutNumber } from './lines'
+import { withoutEmphasis } from '../emphasis'
+import { type Line, likeness, numberAt, numberOf, spokenOf, withoutNumber } from './lines'
 import type { Passage } from './passage-forms'
 import { sectionsIn } from './sections'
 import { type Wanted, Wish, wordsOf } from './wish'
@@ -26,7 +26,10 @@ export class Decisions {
   readonly wish: Wish
 
   constructor(lines: readonly Line[], wanted: Wanted, passages: readonly Passage[]) {
-    const numbersIn = (text: string) => text.split('\n').flatMap(line => numberAt(line).number || [])
+    const numbersIn = (text: string) =>
+      withoutEmphasis(text)
+        .split('\n')
+        .flatMap(line => numberAt(line).number || [])
     this._numbers = new Set(
       passages.flatMap(({ old, now }) => numbersIn(now).filter(each => each !== numbersIn(old)[0])),
     )
@@ -176,10 +179,14 @@ export function lineBefore(lines: readonly Line[], own: number, added: Line): nu
   return (next < 0 ? lines.length : next) - 1
 }
 
+/** Of one clause that has another number now. A new one after the form of others has less in common with them. */
+const RENUMBERED = 0.65
+
 /** Some write a new clause alone in the place of the one that it comes behind. Its number says so. */
 function isNextClause(own: Line, quoted: readonly Line[], now: readonly Line[]): boolean {
   const [before, number] = [spokenOf(own).number, spokenOf(now[0]!).number]
-  const isKnown = matchLines(quoted.map(spokenOf), now.map(spokenOf)).size > 0
+  const saidIn = (lines: readonly Line[]) => lines.map(line => ({ ...spokenOf(line), number: '' }))
+  const isKnown = saidIn(quoted).some(line => saidIn(now).some(other => likeness(line, other) >= RENUMBERED))
   if (!before || !number || own.cells || isKnown) return false
   const kindOf = (text: string) => text.replace(/\d+/g, '0')
   const countOf = (text: string) => Number(text.match(/\d+/g)?.at(-1))

@@ -459,14 +459,10 @@ test.each([
 
 const RULES =
   '一、到岗\n\n1. 提前十分钟到岗。\n\n二、离岗\n\n1. 提前十分钟交班。\n\n2. 提前做好清洁。\n\n离开前关灯锁门并登记，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取。\n'
-const LONG = '，把钥匙交给门卫保管，由门卫在登记簿上签字确认，第二天早上再由值班人员领取'
 
-test.each([
-  ['a line that has lost its end', '最后一条精简', '离开前关灯锁门并登记。', LONG, ''],
-  ['no place for a sentence that may stand in two', '改成签到', '【原文】到岗【改为】每天按时签到。', '', ''],
-])('a change finds %s', (_what, wish, version, from, to) => {
-  const { content, unplaced } = changedText(RULES, version, wish)
-  expect([content, unplaced.length]).toEqual([RULES.replace(from, to), from ? 0 : 1])
+test('a sentence that may stand in two places stands in none', () => {
+  const { content, unplaced } = changedText(RULES, '【原文】到岗【改为】每天按时签到。', '改成签到')
+  expect([content, unplaced]).toEqual([RULES, ['每天按时签到。']])
 })
 
 test.each([
@@ -1038,20 +1034,6 @@ test.each([
 ])('an amount at the beginning of a line is no number of it: %s', (line, now) => {
   expect(changedText(`清单\n\n${line}\n`, `清单\n\n${now}`, '改一下').content).toBe(`清单\n\n${now}\n`)
 })
-
-const MINUTES = '会议纪要\n\n日期：3月5日\n\n参会人：张三、李四\n\n讨论了春季招聘。\n'
-
-test.each([
-  ['王五也参加了', '参会人：王五'],
-  ['王五也参加了', MINUTES.replace('张三、李四', '王五')],
-])(
-  'a name that may take the place of others comes to them, until its author says what is meant: %s',
-  (wish, version) => {
-    const { content, kept } = changedText(MINUTES, version, wish)
-    expect(content).toBe(MINUTES.replace('参会人：张三、李四', '$&\n\n参会人：王五'))
-    expect(kept).toEqual(['参会人：张三、李四'])
-  },
-)
 
 test.each([
   '# 水泵报价\n\nQW-100单价4200元，现货三日内发出。\n',
