@@ -1,7 +1,7 @@
 /** A text beside a new version of it: which lines are the same ones, and what the version lacks or has anew. */
 import { ALIKE, kindOfItem, type Matches, matchLines, type Worth, worthIn } from './alignment'
 import type { NewLine } from './body'
-import { isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
+import { inUsualSigns, isSameKind, type Line, likeness, type Spoken, saysTheSame, spokenOf } from './lines'
 import { isPlaceholder, maybeInBrackets, maybePlaceholder } from './placeholders'
 import { isChapter, isEmpty, placesBetween, type Section, sectionsIn } from './sections'
 import type { Wish } from './wish'
@@ -65,6 +65,8 @@ export class Compared {
   maybeReworded(own: number, at: number): boolean {
     const [line, now] = [this.old[own]!, this.new[at]!]
     if (!isSameKind(this.lines[own]!, this.version[at]!)) return false
+    // A clause under a number of its own, beside which that of the other is left out, is a new one.
+    if (line.number && now.number && !hasNumber(this.old, now) && !hasNumber(this.new, line)) return false
     if (this.isExtended(own, at) || (isWithin(now.words, line.words) && likeness(line, now) > ALIKE)) return true
     // "夜班值班员…" alone may be one more line beside "早班值班员…", and no other wording of that.
     return !this._wish.isMore && (this.version.length > 1 || this._beginsLike(own, at))
@@ -226,6 +228,9 @@ const nameOf = (cells: readonly string[]): string =>
   cells.find(text => text.trim() && !/^\d{1,3}$/.test(text.trim())) ?? ''
 
 const marksOf = ({ exact }: Spoken): string => exact.replace(/[^,.;:!?、。]+/g, '')
+
+const hasNumber = (lines: readonly Spoken[], { number }: Spoken): boolean =>
+  lines.some(line => inUsualSigns(line.number) === inUsualSigns(number))
 
 /** Whether a text still has all characters of another, in their order. */
 function isWithin(text: string, longer: string): boolean {

@@ -3,7 +3,7 @@
  * alone means what stands behind that, too.
  */
 import { type Line, numberAt } from './lines'
-import { maybeGone, type Passage } from './passage-forms'
+import type { Passage } from './passage-forms'
 
 const GAP = /[^\S\n]{2,}|[\t\u3000]/
 
@@ -34,7 +34,6 @@ function withItsNumber(passage: Passage): Passage {
     !numberAt(now).label &&
     !OTHER_MARK.test(now) &&
     !now.includes(label.trim()) &&
-    !maybeGone(now) &&
     !old.endsWith(now)
   return isItem && isOther && !isMore ? { ...passage, now: label + now } : passage
 }

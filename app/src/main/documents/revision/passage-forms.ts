@@ -19,9 +19,8 @@ const NOW = '【改为】'
 const MORE = '【此后新增】'
 const END = '【完】'
 const GONE = '（删除）'
-/** In the place of a new passage, other words for that. Behind a label or in a cell they are the new text itself. */
-const MAYBE_GONE = /^[（(]?(?:已?删[除去掉]|空|无|deleted?|removed?|empty|nothing)[）)]?[。.]?$/i
-export const maybeGone = (now: string): boolean => MAYBE_GONE.test(now)
+/** Some write it otherwise. "无" is a text. */
+const IS_GONE = /^\**[（(](?:已?删除|deleted|removed)[）)]\**$/i
 
 /** In the place of the changes, where a model is shown the marks around them. */
 export const CHANGES_HERE = '（这里写改动）'
@@ -167,7 +166,7 @@ function areTitled(before: string, pairs: readonly string[]): boolean {
 }
 
 const passageOf = (old: string, now: string): Passage[] =>
-  old ? [{ old: old.replaceAll('\v', ' '), now: now === GONE ? '' : withoutAccount(now, old) }] : []
+  old ? [{ old: old.replaceAll('\v', ' '), now: IS_GONE.test(now.trim()) ? '' : withoutAccount(now, old) }] : []
 
 /** "（由1%提高到3%）" tells of a change and is no part of it: what was changed stands in the old passage. */
 const ACCOUNT =

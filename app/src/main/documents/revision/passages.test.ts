@@ -149,8 +149,9 @@ test.each([
     `【原文】${LEASE[2]}【改为】保持清洁。`,
     LEASE.with(2, '7.3 保持清洁。'),
   ],
-  ['“无” takes out a paragraph', `【原文】${LEASE[2]}【改为】（已删除）`, LEASE.toSpliced(2, 1)],
-  ['“无” is text behind a label', '【原文】（待补充）【改为】无', LEASE.with(4, '联系人：无')],
+  ['“（已删除）” takes out a paragraph', `【原文】${LEASE[2]}【改为】（已删除）`, LEASE.toSpliced(2, 1)],
+  ['“无” is a text', `【原文】${LEASE[4]}【改为】无`, LEASE.with(4, '无')],
+  ['“无” is a text behind a label', '【原文】（待补充）【改为】无', LEASE.with(4, '联系人：无')],
   [
     'a sentence goes on in its paragraph',
     '【原文】维修，【此后新增】一周内修好，',

@@ -5,7 +5,7 @@
 import type { NewLine, Plan } from './body'
 import { type Change, ChangedLines, lettersOf, linesOf, type Place } from './changed-lines'
 import { type Line, NOTE_AT_START, spokenOf } from './lines'
-import { beforePassages, maybeGone, type Passage, passagesIn } from './passage-forms'
+import { beforePassages, type Passage, passagesIn } from './passage-forms'
 import { pictureQuoted, withOthersBehind, withoutDrawn } from './quoted-pictures'
 import { Decisions, isSaid, lineInFirstForm, placeAmong, type Quotation, says, withoutHalves } from './quoted-places'
 import { sectionsIn } from './sections'
@@ -70,9 +70,8 @@ export function planOfPassages(
     const [place] = places
     const own = place && text.isWhole(place, quoted) ? lines[place.lines[0]!] : undefined
     const quotation = { passage, quoted, now, own }
-    const wanted = own && !passage.isMore && maybeGone(passage.now) ? [] : now
     const isEverywhere = decisions.isEverywhere(quotation)
-    return { ...quotation, places, isEverywhere, wanted, isMore: decisions.isMore(quotation) || undefined }
+    return { ...quotation, places, isEverywhere, wanted: now, isMore: decisions.isMore(quotation) || undefined }
   })
   // What one pair takes out holds no place for another.
   const taken = new Set(

@@ -4,7 +4,7 @@
  */
 import { type Change, linesOf, type Place } from './changed-lines'
 import type { Line } from './lines'
-import { maybeGone, type Passage } from './passage-forms'
+import type { Passage } from './passage-forms'
 
 interface Quoted extends Pick<Change, 'quoted' | 'isMore'> {
   places: Place[]
@@ -19,7 +19,7 @@ export function pictureQuoted(lines: readonly Line[], { old, now, isMore }: Pass
   if (drawn.length === 0) return undefined
   const found = { quoted: [lines[drawn[0]!]!], places: drawn.map(own => ({ lines: [own] })) }
   if (isMore) return { ...found, now, isMore }
-  if (!now || maybeGone(now)) return { ...found, now: '' }
+  if (!now) return { ...found, now: '' }
   const behind = linesOf(now)
   const at = behind.indexOf(last!)
   return at < 0 ? undefined : { ...found, now: behind.slice(at + 1).join('\n'), isMore: true }
@@ -28,7 +28,7 @@ export function pictureQuoted(lines: readonly Line[], { old, now, isMore }: Pass
 /** Another in its place comes behind it, and it goes. */
 export function withOthersBehind(lines: readonly Line[], passage: Passage): Passage[] {
   const last = linesOf(passage.old).at(-1)
-  const isOther = !passage.isMore && passage.now && !maybeGone(passage.now) && !linesOf(passage.now).includes(last!)
+  const isOther = !passage.isMore && passage.now && !linesOf(passage.now).includes(last!)
   if (!isOther || !lines.some(({ drawn }) => drawn && drawn === last)) return [passage]
   return [
     { ...passage, isMore: true },

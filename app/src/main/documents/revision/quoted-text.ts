@@ -4,7 +4,7 @@
  */
 import type { Changed } from './body'
 import { numberAt } from './lines'
-import { maybeGone, type Passage } from './passage-forms'
+import type { Passage } from './passage-forms'
 import {
   continued,
   Decisions,
@@ -116,8 +116,7 @@ function changeAt(text: string, passage: Passage, at: number): Difference {
     return isWhole || !goesOn(old, now)
       ? behindLine(text, passage, at + old.length, head)
       : inserted(continued(old, now), at + old.length)
-  if (!now || (isWhole && maybeGone(now)))
-    return isWhole ? withoutLines(text, start, end) : { start: at, end: at + old.length, text: '' }
+  if (!now) return isWhole ? withoutLines(text, start, end) : { start: at, end: at + old.length, text: '' }
   // Some repeat what stands before the quotation.
   const isRepeated = /[^\s>]/.test(head) && now.startsWith(head.trimStart()) && !old.startsWith(head.trimStart())
   const said = withoutDoubleMark(isRepeated ? now.slice(head.trimStart().length) : now, old, tail[0])
