@@ -3,7 +3,7 @@ import { hasWidePages } from '../../shared/new-page'
 import { bodyStyle, isIndented } from './body-text'
 import { type Block, markdownBlocks, type TextBlock } from './markdown-blocks'
 import { PlacedPictures } from './picture-files'
-import { onNewPage, paragraph, table, type WordFileOptions, wordFile } from './word-writer'
+import { onNewPage, paragraph, type WordFileOptions, wordFile } from './word-writer'
 
 function paragraphOf({ runs, style, isTitle, alignment, blanks = 0 }: TextBlock, size: number): string {
   if (style?.startsWith('Heading')) {
@@ -34,7 +34,7 @@ function render({ markdown, folder, ...options }: Rendered): Uint8Array {
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
   const areIndented = isIndented(markdown)
   const content = blocks.map((block, index) => {
-    if ('rows' in block) return table({ ...block, size })
+    if ('rows' in block) return pictures.table({ ...block, size })
     const written =
       pictures.place(block.picture) ||
       (block.style || areIndented ? paragraphOf(block, size) : unindented(block, blocks[index - 1]))

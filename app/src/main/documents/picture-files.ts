@@ -2,8 +2,18 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { percentDecoded } from '../../system/util'
+import type { Run } from './emphasis'
 import { type NamedPicture, pictureIn } from './markdown-blocks'
-import { linkOfPicture, type Picture, pictureXml, readPicture } from './word-writer'
+import {
+  linkOfPicture,
+  type Picture,
+  pictureLetter,
+  pictureXml,
+  readPicture,
+  table,
+  withPictureLetters,
+  withPicturesInCells,
+} from './word-writer'
 
 function fileOf({ path }: NamedPicture, folder: string): string {
   const written = resolve(folder, path)
@@ -31,5 +41,17 @@ export class PlacedPictures {
     if (!picture) return undefined
     this.all.push(picture)
     return pictureXml(picture, { ...named, link: linkOfPicture(this.all.length - 1), id: this.all.length })
+  }
+
+  /** With the pictures that its cells name. */
+  table(block: Parameters<typeof table>[0]): string {
+    const placed: string[] = []
+    const letterFor = (named: string) => {
+      const picture = this.place(pictureIn(named))
+      return picture && pictureLetter(placed.push(picture) - 1)
+    }
+    const withLetters = (run: Run) => ({ ...run, text: withPictureLetters(run.text, letterFor) })
+    const rows = block.rows.map(cells => cells.map(runs => runs.map(withLetters)))
+    return withPicturesInCells(table({ ...block, rows }), placed)
   }
 }

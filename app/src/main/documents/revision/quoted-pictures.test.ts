@@ -73,6 +73,33 @@ test.each([
   expect(shown).toEqual([wanted, ['配电柜', 8]])
 })
 
+test('pictures come into cells, and side by side, no wider than their places', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '报告.docx')
+  const [oven, scales] = [11, 22].map(width => writePicture(join(folder, `${width}.png`), width))
+  writeFileSync(file, await renderDocxFromMd('| 事实 | 说明 |\n|---|---|\n| 烘箱 | 没有登记 |\n\n完'))
+  const pieces: Uint8Array[] = []
+  const text = [
+    `【原文】烘箱\t没有登记【改为】烘箱\t没有登记<br>![烘箱](${oven}){width=90%}`,
+    `【原文】完【此后新增】| ![烘箱](${oven}){width=90%} | ![天平](${scales}) |\n|---|---|\n| 图1 | 图2 |\n【完】`,
+  ]
+  for await (const piece of changedWordFile({ file, version: { text: text.join('\n') }, wish: '加照片' }))
+    pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const shown = withDocx<[string[][], number[]]>(
+    file,
+    `show([[[str(len(c._tc.xpath('.//pic:pic'))) + c.text.strip() for c in r.cells] for t in d.tables for r in t.rows],
+      [round(s.width.cm) for s in d.inline_shapes]])`,
+  )
+  expect(shown[0]).toEqual([
+    ['0事实', '0说明'],
+    ['0烘箱', '1没有登记'],
+    ['1', '1'],
+    ['0图1', '0图2'],
+  ])
+  expect(Math.max(...shown[1])).toBeLessThan(9)
+})
+
 test('a new picture of a record is as wide as all others there', async () => {
   const folder = scratchDir()
   const file = join(folder, '记录.docx')

@@ -1,9 +1,9 @@
 /** Pictures that have come into a Word file keep to the room between its margins. Their own file may have had more. */
+import { scaled } from '../word-writer'
 import { elementsIn, SECTION } from './word-elements'
 
 /** Word measures pictures in these, and pages in twentieths of a point. */
 const UNITS = 635
-const SIZES = /<(?:wp:extent|wp:effectExtent|a:ext) [clt][^<>]*>/g
 
 /** `own` is the body from before, whose pictures stay as they are. */
 export function fittedPictures(body: string, own: string): string {
@@ -19,9 +19,6 @@ export function fittedPictures(body: string, own: string): string {
   }
   return fitted.reverse().join('')
 }
-
-export const scaled = (source: string, scale: number): string =>
-  source.replace(SIZES, tag => tag.replace(/(?<==")\d+/g, size => `${Math.round(+size * scale)}`))
 
 /** As it is seen: a turned picture has its height across. 0 for what isn't one picture in a line of its own. */
 function widthOf(source: string): number {

@@ -2,8 +2,7 @@
 import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
 import type { Body, Piece } from '../revision/body'
-import { escaped, wordFile } from '../word-writer'
-import { scaled } from './fitted-pictures'
+import { escaped, pictureLetter, scaled, withPictureLetters, withPicturesInCells, wordFile } from '../word-writer'
 import { pictureIn } from './word-body'
 import { elementsIn } from './word-elements'
 
@@ -39,20 +38,30 @@ const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '')
 export function picturesNamedIn(version: string, folder: string): NamedPictures {
   const pictures = new PlacedPictures(folder)
   const [shown, missing, content]: string[][] = [[], [], []]
+  const inCells: string[] = []
+  const letterFor = (named: string) => {
+    const xml = pictures.place(pictureNamedIn(named))
+    if (!xml) missing!.push(named)
+    return xml && pictureLetter(inCells.push(xml) - 1)
+  }
+  const lines: string[] = []
   // Between the marks of a pair, a line may begin behind one.
   for (const each of version.split('\n')) {
-    const line = each.slice(Math.max(0, each.lastIndexOf('!['))).trimEnd()
-    const picture = pictureNamedIn(line)
+    const start = Math.max(0, each.lastIndexOf('!['))
+    const line = each.slice(start).trimEnd()
+    const picture = /(?:^|】)\s*$/.test(each.slice(0, start)) ? pictureNamedIn(line) : undefined
+    lines.push(picture ? each : withPictureLetters(each, letterFor))
     if (!picture) continue
     const xml = pictures.place(picture)
     if (xml) content!.push(xml)
     ;(xml ? shown : missing)!.push(line)
   }
-  const text = missing!.reduce((rest, line) => rest.replace(line, ''), version)
+  const text = missing!.reduce((rest, line) => rest.replace(line, ''), lines.join('\n'))
+  const all = [...content!, ...inCells]
   return {
     text,
     missing: missing!,
-    file: content!.length > 0 ? wordFile(content!, { size: 24, pictures: pictures.all }) : undefined,
+    file: all.length > 0 ? wordFile(all, { size: 24, pictures: pictures.all }) : undefined,
     changed(own, brought, change, bodyOf) {
       const paragraphs = elementsIn(brought).filter(({ name }) => name === 'w:p')
       const elements = elementsIn(own)
@@ -79,9 +88,11 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
         said = said.replace(line, () => name)
         places.set(escaped(name), source)
       }
-      return elementsIn(change(said))
+      const written = elementsIn(change(said))
         .map(({ source }) => places.get(source.replace(/<[^<>]*>/g, '').trim()) ?? source)
         .join('')
+      const others = paragraphs.slice(shown!.length).map(({ source }) => source)
+      return withPicturesInCells(written, others)
     },
   }
 }

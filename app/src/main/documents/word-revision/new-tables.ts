@@ -1,7 +1,7 @@
 /** New tables of a Word file, which look like the nearest one there that has a head and a list below it. */
 import { emphasisRuns } from '../emphasis'
 import type { Piece } from '../revision/body'
-import { table } from '../word-writer'
+import { isPictureAlone, table } from '../word-writer'
 import { columnWidths } from '../word-writer/column-widths'
 import { rowsOf } from './cell-looks'
 import { type Cell, newCell } from './word-cells'
@@ -14,7 +14,8 @@ const USUAL_SIZE = 21
 
 /** `near` begins with the nearest piece. */
 export function newTable(rows: Rows, near: readonly Piece[]): string {
-  const lists = near.flatMap(listFrom)
+  // Photos side by side are no list.
+  const lists = rows[0]!.every(isPictureAlone) ? [] : near.flatMap(listFrom)
   const twin = lists.find(({ head }) => head.map(({ text }) => text).join() === rows[0]!.join())
   const like = twin ?? lists[0]
   if (!like) return plainTable(rows)

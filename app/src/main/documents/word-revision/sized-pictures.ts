@@ -4,8 +4,7 @@
  */
 import { widthIn } from '../markdown-blocks'
 import type { Body } from '../revision/body'
-import { lengthOf } from '../word-writer'
-import { scaled } from './fitted-pictures'
+import { lengthOf, scaled } from '../word-writer'
 
 const SCALE = /\bscale\s{0,9}[=:][\s"']{0,9}([\d.]{1,9})\s{0,9}%/i
 const SIZED = /(〔[^〔〕\n]+〕)[ \t]*\{([^{}\n]*)\}/g

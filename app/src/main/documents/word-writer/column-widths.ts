@@ -1,5 +1,6 @@
 /** How a table's width is shared: numbers need less than sentences, and are never cut in two. */
 import type { Run } from '../emphasis'
+import { withRoomForPictures } from './pictures-in-cells'
 
 /** In Latin letters. A longer text takes further lines in place of further room. */
 const WIDEST = 40
@@ -33,12 +34,7 @@ export function columnWidths(rows: readonly Cells[], room: number): number[] {
 
 /** `more` lets its texts stand in one line each. */
 function needOf(cells: Cells): { least: number; more: number } {
-  const lines = cells.flatMap(runs =>
-    runs
-      .map(({ text }) => text)
-      .join('')
-      .split('\n'),
-  )
+  const lines = cells.flatMap(runs => withRoomForPictures(runs.map(({ text }) => text).join('')).split('\n'))
   const word = longest(lines.flatMap(line => line.match(WORD) ?? []).map(text => text.length))
   const line = longest(lines.map(widthOf))
   const least = Math.min(Math.max(word, 2), LONGEST_WORD) * BROADER_TYPE

@@ -2,6 +2,7 @@
 import type { Run } from '../emphasis'
 import type { Alignment } from '../markup'
 import { columnWidths } from './column-widths'
+import { isPictureAlone } from './pictures-in-cells'
 
 /** What isn't given comes from the style. */
 export interface Look {
@@ -87,11 +88,13 @@ export function table({ rows: [head = [], ...rows], alignments, size, look = {} 
   const row = (cells: Table['rows'][number], lookOf: (column: number) => Look, properties = '') =>
     `<w:tr><w:trPr><w:cantSplit/>${properties}</w:trPr>` +
     `${cells.map((runs, column) => cell(runs, widths[column]!, lookOf(column))).join('')}</w:tr>`
+  // Photos side by side are no list.
+  const isGallery = head.every(runs => isPictureAlone(runs.map(({ text }) => text).join('')))
   return (
-    `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/>${BORDERS}` +
+    `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/>${isGallery ? NO_BORDERS : BORDERS}` +
     `${TABLE_MARGINS}</w:tblPr><w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>` +
     row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>') +
-    `${rows.map(cells => row(cells, column => ({ ...look, alignment: alignments[column] }))).join('')}</w:tbl>`
+    `${rows.map(cells => row(cells, column => ({ ...look, alignment: isGallery ? 'center' : alignments[column] }))).join('')}</w:tbl>`
   )
 }
 
@@ -104,6 +107,7 @@ const sides = (names: string, attributes: string): string =>
 
 const LINES = 'w:val="single" w:sz="4" w:space="0" w:color="000000"'
 export const BORDERS = `<w:tblBorders>${sides('top left bottom right insideH insideV', LINES)}</w:tblBorders>`
+const NO_BORDERS = `<w:tblBorders>${sides('top left bottom right insideH insideV', 'w:val="nil"')}</w:tblBorders>`
 const [ABOVE, BELOW] = ['top', 'bottom'].map(side => sides(side, 'w:w="40" w:type="dxa"'))
 const [LEFT, RIGHT] = ['left', 'right'].map(side => sides(side, 'w:w="80" w:type="dxa"'))
 const TABLE_MARGINS = `<w:tblCellMar>${ABOVE}${BELOW}</w:tblCellMar>`

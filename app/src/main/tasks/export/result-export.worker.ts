@@ -4,7 +4,7 @@ import { hasWidePages } from '../../../shared/new-page'
 import { bodyStyle, isIndented } from '../../documents/body-text'
 import type { Run } from '../../documents/emphasis'
 import { PlacedPictures } from '../../documents/picture-files'
-import { type Look, onNewPage, paragraph, table, wordFile } from '../../documents/word-writer'
+import { type Look, onNewPage, paragraph, wordFile } from '../../documents/word-writer'
 import { type ExportBlock, type ExportLine, parseBody } from './blocks'
 
 const FONT = { latin: 'Calibri', eastAsian: '宋体' }
@@ -37,7 +37,7 @@ function render(texts: string[]): Uint8Array | null {
   const pictures = new PlacedPictures()
   const areIndented = isIndented(texts.join('\n'))
   const content = blocks.map((block, index) => {
-    if ('rows' in block) return table({ ...block, size: TABLE_SIZE, look: { size: TABLE_SIZE, font: FONT } })
+    if ('rows' in block) return pictures.table({ ...block, size: TABLE_SIZE, look: { size: TABLE_SIZE, font: FONT } })
     const isBody = areIndented && !block.alignment
     const look: Look = {
       spacing: spacingOf(block, blocks[index - 1], !areIndented && index < blocks.length - 1),
