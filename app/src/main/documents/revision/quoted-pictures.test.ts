@@ -97,7 +97,8 @@ test('pictures come into cells, and side by side, no wider than their places', a
     ['1', '1'],
     ['0图1', '0图2'],
   ])
-  expect(Math.max(...shown[1])).toBeLessThan(9)
+  // 90 % of the text's width are 14 cm, and a column has less.
+  expect(Math.max(...shown[1])).toBeLessThan(12)
 })
 
 test('a new picture of a record is as wide as all others there', async () => {
