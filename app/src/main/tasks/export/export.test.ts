@@ -109,6 +109,19 @@ open(${JSON.stringify(path)}, 'w', encoding='utf8').write(text.replace('周二',
   expect(paragraphsOf((await exporter.exportTask(task.id)).file)).toEqual(expected)
 })
 
+test('a letter is exported, and not the form behind it that somebody has filled in meanwhile', async () => {
+  const path = join(scratchDir(), '投诉单.txt')
+  writeFileSync(path, '调查情况：')
+  await using server = await startModelServer(() => {
+    writeFileSync(path, `调查情况：${'标签贴错。'.repeat(20)}`)
+    return ['贵司：我们深表歉意。']
+  })
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
+  const { id } = await finish({ message: '写一封道歉信', attachments: [{ name: '投诉单.txt', path }] })
+  expect(paragraphsOf((await exporter.exportTask(id)).file)).toEqual(['贵司：我们深表歉意。'])
+})
+
 const NOTICE = '# 新员工须知\n\n1. 报到当天到前台领取工牌。\n\n2. 上班时间为9:00。\n\n3. 费用发生后30日内报销。'
 const LINES = ['新员工须知', '1. 报到当天到前台领取工牌。', '2. 上班时间为9:00。', '3. 费用发生后30日内报销。']
 const CHANGED = LINES.with(2, '2. 上班时间为9:30。')

@@ -60,7 +60,8 @@ function fromTitle(text: string): string {
 async function documentsOf(task: TaskDetail, step: TaskStep): Promise<string[]> {
   const made = (task.artifactsByRound?.[step.round] ?? []).filter(({ path }) => isDocx(path))
   const given = [...task.attachments, ...(task.mainFile ? [task.mainFile] : [])]
-  const maybe = [...made, ...given].map(({ path }) => path)
+  // Who could only answer has changed none of them. Another task may have, or the user.
+  const maybe = step.isTextOnly ? [] : [...made, ...given].map(({ path }) => path)
   const changed = await Promise.all(
     maybe.map(async path => ((await statOf(path))?.mtimeMs ?? 0) >= (step.startedAt ?? Number.POSITIVE_INFINITY)),
   )

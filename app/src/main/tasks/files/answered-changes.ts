@@ -46,7 +46,7 @@ import {
 } from './known-documents'
 import { changeDocument, copiesOfForm, copyOfForm, forMore, limitsFor, type Workplace } from './placing'
 import { asksForFile, wantsFile } from './wanted-files'
-import { type Asked, asideOf, askWhatIsMeant, changesMeant, type Meant, textMeant } from './what-is-meant'
+import { type Asked, asideOf, askWhatIsMeant, changesMeant, hasFormOf, type Meant, textMeant } from './what-is-meant'
 
 export interface AnsweredWork extends Asked {
   place: Workplace
@@ -137,7 +137,7 @@ async function keep({ place, round }: AnsweredWork, path: string): Promise<void>
 
 /** A copy of the document whose text it is, with what is new in it. That one stays as it is. */
 async function makeNew(
-  work: Work,
+  work: AnsweredWork,
   documents: readonly KnownDocument[],
   name: string,
   text: string,
@@ -162,6 +162,13 @@ async function makeNew(
   return (await copyOfForm(place, step, path, { form: form.path, version: { text }, isAnswered: true })) ?? []
 }
 
+/** Without what differs between two of a kind: numbers, dates and marks. */
+const titleOf = (text: string): string =>
+  text
+    .trimStart()
+    .split('\n', 1)[0]!
+    .replace(/<[^<>]*>|[^\p{L}]|[一二三四五六七八九十]/gu, '')
+
 /** On pages of their own. Of the first there may be only what differs from the document, and the others are added to that. */
 function lettersIn(text: string): string[] {
   const passages = passagesIn(text)
@@ -172,10 +179,16 @@ function lettersIn(text: string): string[] {
 }
 
 /** The document after which all of them were written. */
-async function formFor(work: Work, documents: readonly KnownDocument[], [text = '', ...others]: readonly string[]) {
+async function formFor(
+  work: AnsweredWork,
+  documents: readonly KnownDocument[],
+  [text = '', ...others]: readonly string[],
+) {
   const [best] = await likely(work, documents, text)
   if (!best || !isFormOf(best, text)) return undefined
   const { document } = best
+  const isPlain = passagesIn(text).length > 0 || titleOf(text) === titleOf(document.text)
+  if (!isPlain && !(await hasFormOf(work, document.name, text))) return undefined
   const trials = await Promise.all(others.map(async other => isFormOf(await trialOf(work, document, other), other)))
   return trials.every(Boolean) ? document : undefined
 }

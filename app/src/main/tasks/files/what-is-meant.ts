@@ -122,6 +122,15 @@ export const hasOwnPage = (ask: AskAside, name: string, text: string): Promise<b
     `这段文字接在《${name}》后面。它是不是独立的一份（例如信函、附件、声明），要从新的一页开始，而不是正文的下一章或下一段？`,
   )
 
+/** Of a new text that repeats much of a document. A list made of its figures is another paper. */
+export const hasFormOf = (asked: Asked, name: string, text: string): Promise<boolean> =>
+  says(
+    asideOf(asked),
+    '你只判断一份新文件是不是照另一份文件的样子写的。',
+    text,
+    `这份新文件是不是照《${name}》的样子写的（标题、版式和固定文字都照它，只换内容），而不是另一种文件？`,
+  )
+
 /** Of an answer that broke off. Whoever has stopped it may want another one. */
 export const isToGoOn = async (asked: Asked, begun: string): Promise<boolean> =>
   (await ask(
