@@ -219,6 +219,19 @@ test('a long table grows at its end alone, and its columns stay in line', async 
   expect(seen).toEqual({ isWhole: true, rows: 402, gaps: 0, standing: 300, places: 1, heads: 1 })
 })
 
+test('a cell shows its lines below each other, and no tag', async () => {
+  const page = await openBox()
+  const seen = await page.evaluate(() => {
+    const box = document.querySelector<HTMLElement>('#box')!
+    const text = '| 联系人 | 电话 |\n|---|---|\n| **汪洋<br>经理** | 1 |\n| 汪洋<br/>经理 | 2 |\n| 汪洋 | 3 |\n'
+    growing.showWriting(box, text)
+    const heights = [...box.querySelectorAll('.set-row')].map(row => row.getBoundingClientRect().height)
+    const tags = [...box.querySelectorAll('.set-break')].map(tag => tag.getBoundingClientRect().width)
+    return { isWhole: box.textContent === text, isTall: heights.map(height => height > 1.5 * heights[0]!), tags }
+  })
+  expect(seen).toEqual({ isWhole: true, isTall: [false, true, true, false], tags: [0, 0] })
+})
+
 test('lines that begin with many blanks stay in view, and are copied as they are', async () => {
   const page = await openBox()
   const text = ['    甲', `${' '.repeat(300)}乙`, `${'\t'.repeat(90)}- 丙`, '丁'].join('\n')

@@ -163,12 +163,20 @@ const CLOSED = new RegExp(String.raw`${MARKED}(\1)`, 'g')
 /** Where a text may still grow, its last mark counts before it is closed, so that no word changes its look later. */
 const OPEN = new RegExp(String.raw`${MARKED}(\1|$)`, 'g')
 
+/** How a model ends a line within a cell. */
+const BREAK = /(<br ?\/?>)/i
+const plainWords = (text: string): Markup =>
+  text.includes('<')
+    ? html`${text.split(BREAK).map((part, place) => (place % 2 ? html`<span class="sign set-break">${part}</span>` : part))}`
+    : html`${text}`
+
 function wordsOf(text: string, isOpen: boolean): Markup {
-  if (text.length > LONGEST_SET || !/[*`]/.test(text)) return html`${text}`
+  if (text.length > LONGEST_SET) return html`${text}`
+  if (!/[*`]/.test(text)) return plainWords(text)
   const pieces: Markup[] = []
   let place = 0
   for (const { 0: whole, 1: mark = '', 2: words = '', 3: close = '', index } of text.matchAll(isOpen ? OPEN : CLOSED)) {
-    pieces.push(html`${text.slice(place, index)}`)
+    pieces.push(plainWords(text.slice(place, index)))
     const isBold = mark === '**'
     pieces.push(
       isBold
@@ -177,7 +185,7 @@ function wordsOf(text: string, isOpen: boolean): Markup {
     )
     place = index + whole.length
   }
-  return html`${pieces}${text.slice(place)}`
+  return html`${pieces}${plainWords(text.slice(place))}`
 }
 
 const hasCells = (text: string): boolean =>
@@ -246,12 +254,18 @@ const [NARROWEST, ROOMY, LONGEST_WORD] = [4, 7, 9]
 
 /** In ems, near enough, with the room beside the words. */
 function widthOf(cell: string): Width {
-  const words = insideOf(cell).words.replace(/\*\*|`/g, '')
-  const wide = words.match(/[\u2e80-\uffef]/g)?.length ?? 0
-  const longest = Math.max(...words.split(/[\s\u2e80-\uffef]/).map(({ length }) => length))
-  const whole = emsOf(words.length - wide, wide)
+  const lines = insideOf(cell)
+    .words.replace(/\*\*|`/g, '')
+    .split(/<br ?\/?>/i)
+  const longest = Math.max(...lines.flatMap(line => line.split(/[\s\u2e80-\uffef]/)).map(({ length }) => length))
+  const whole = Math.max(...lines.map(lineWidth))
   const roomy = Math.min(Math.ceil(whole / 4), ROOMY)
   return { whole, least: Math.min(whole, Math.max(NARROWEST, roomy, Math.min(emsOf(longest), LONGEST_WORD))) }
+}
+
+function lineWidth(words: string): number {
+  const wide = words.match(/[\u2e80-\uffef]/g)?.length ?? 0
+  return emsOf(words.length - wide, wide)
 }
 
 const emsOf = (narrow: number, wide = 0): number => Math.ceil(wide + narrow * 0.65 + 1.3)
