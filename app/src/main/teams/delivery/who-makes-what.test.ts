@@ -440,6 +440,7 @@ test('an invitation beside a schedule is changed where it lies, too, and its ver
   ).toEqual(['流程.docx', '邀请.docx'])
   expect([said(outDir!, '流程'), said(outDir!, '邀请')]).toEqual(['流程,15:00 开会', '邀请,时间： 15:00,请准时参加。'])
   expect(said(next.outDir!, '邀请（上一版）')).toContain('14:00')
+  expect(next.beside).toEqual(['邀请', '流程'].map(name => join(outDir!, `${name}.docx`)))
 
   Object.assign(team.answers, {
     plan: planOf('乙', {}, { 乙: apart('邀请') }),

@@ -8,6 +8,7 @@ import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { changesDocument } from '../delivery/changed-delivery'
 import { removeLeftovers } from '../delivery/clean-up'
+import { stemOf } from '../delivery/file-names'
 import { MAX_HISTORY } from '../records'
 import { goesIntoDocument, isUnfinished, type RoundCheckpoint, type TeamRound } from '../round'
 import { isAtHome } from '../round-home'
@@ -43,10 +44,13 @@ function documentOf({ assignments, prevHistory, _finalFile }: TeamRound): { docu
   return isOther ? { document } : {}
 }
 
-/** Until others take their place, the next rounds go on with them. */
+const MOST_BESIDE = 20
+
+/** Until others of their names take their place, the next rounds go on with them. */
 function besideOf({ assignments, prevHistory }: TeamRound): { beside?: string[] } {
   const files = assignments.flatMap(each => (goesIntoDocument(each) ? [] : each.artifacts.map(({ path }) => path)))
-  const beside = files.length > 0 ? files : (prevHistory?.beside ?? [])
+  const isThere = (path: string) => files.some(file => stemOf(file) === stemOf(path))
+  const beside = [...files, ...(prevHistory?.beside ?? []).filter(path => !isThere(path))].slice(0, MOST_BESIDE)
   return beside.length > 0 ? { beside } : {}
 }
 
