@@ -24,8 +24,6 @@ export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Wor
     const kind = kindOfItem(now)
     // What says now what the item before it said has moved on by one.
     if (kind && version.length > 1 && line.words !== now.words && old[own - 1]?.words === now.words) return 0
-    if (kind && kind === kindOfItem(line) && line.words !== now.words && line.number === now.number)
-      return Math.max(BY_NUMBER, likeness(line, now))
     if (countsAlone.has(kind) && line.number !== now.number) return 0
     if (saysTheSame(line, now)) return line.number === now.number ? 2 : 1.5
     const common = likeness(line, now)
@@ -33,8 +31,6 @@ export function worthIn(old: readonly Spoken[], version: readonly Spoken[]): Wor
   }
 }
 
-/** What a short item with the same number is worth, whatever it says. */
-const BY_NUMBER = 0.5
 const SHORT = 12
 
 /** Such as a name in a rota. Empty for all other lines. */

@@ -39,7 +39,8 @@ export class Compared {
     const words = new Set(this.old.map(line => line.words))
     const places = [...version.keys()]
     const maybe = ({ text }: Line) => maybePlaceholder(text) || maybeInBrackets(text)
-    const placeholders = new Set(places.filter(at => maybe(version[at]!) && !words.has(this.new[at]!.words)))
+    const standsForOthers = (at: number) => maybe(version[at]!) && !words.has(this.new[at]!.words)
+    const placeholders = new Set(places.filter(standsForOthers))
     this.placeholders = placeholders
     const said = _wish.isNew ? [] : places.filter(at => this.says(at) && version[at]!.own === undefined)
     this._worthOf = this._worthIn(worthIn(this.old, this.new))
@@ -67,7 +68,7 @@ export class Compared {
     if (!isSameKind(this.lines[own]!, this.version[at]!)) return false
     // A clause under a number of its own, beside which that of the other is left out, is a new one.
     if (line.number && now.number && !hasNumber(this.old, now) && !hasNumber(this.new, line)) return false
-    if (this.isExtended(own, at) || (isWithin(now.words, line.words) && likeness(line, now) > ALIKE)) return true
+    if (this.isExtended(own, at)) return true
     // "夜班值班员…" alone may be one more line beside "早班值班员…", and no other wording of that.
     return !this._wish.isMore && (this.version.length > 1 || this._beginsLike(own, at))
   }
@@ -122,11 +123,6 @@ export class Compared {
     return (
       this.version.length === 1 && least > 0 && this.old.filter((_, own) => this._worthOf(own, at) >= least).length > 1
     )
-  }
-
-  /** All that it says again stands there with a number, which a part of the text would have, too. */
-  get isRetold(): boolean {
-    return this.isAnchored && [...this.matches].every(([at, own]) => this.old[own]!.number !== this.new[at]!.number)
   }
 
   pair(own: number, at: number): void {

@@ -47,14 +47,17 @@ export class WordDocument {
 
   /**
    * Reads elements of a file's text that somebody else takes apart, in their order, since lists and notes count on. Without
-   * one, what still waits for the next paragraph.
+   * one, what still waits for the next paragraph. Each call of what is answered here begins the text again.
    */
-  static async readerOf(file: OfficePackage): Promise<(element?: XmlElement) => Block[]> {
+  static async readerOf(file: OfficePackage): Promise<() => (element?: XmlElement) => Block[]> {
     const { _controls, _reader } = await WordDocument._in(file)
-    return element => {
-      if (!element) return _reader.rest()
-      _controls.fill(element)
-      return _reader.blocks([element])
+    return () => {
+      _reader.beginAnew()
+      return element => {
+        if (!element) return _reader.rest()
+        _controls.fill(element)
+        return _reader.blocks([element])
+      }
     }
   }
 

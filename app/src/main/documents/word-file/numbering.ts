@@ -23,7 +23,8 @@ interface List {
   levels: Level[]
   /** Shared by all lists that Word counts on together. */
   counts: (number | undefined)[]
-  /** The levels that begin anew where this list first has a paragraph on them. */
+  /** The levels that begin anew where this list first has a paragraph on them, and those that still are to. */
+  starts: readonly number[]
   anew: Set<number>
 }
 
@@ -47,6 +48,13 @@ export class Numbering {
       if (!pattern) continue
       if (!counts.has(pattern)) counts.set(pattern, [])
       this._lists.set(attributeOf(num, 'numId') ?? '', listOf(num, pattern, counts.get(pattern)!))
+    }
+  }
+
+  beginAnew(): void {
+    for (const { counts, starts, anew } of this._lists.values()) {
+      counts.length = 0
+      for (const level of starts) anew.add(level)
     }
   }
 
@@ -96,7 +104,12 @@ function listOf(num: XmlElement, pattern: XmlElement, counts: List['counts']): L
     anew.add(place)
     levels[place] = { ...(levels[place] ?? levelOf(undefined, place)), start: Number(start) }
   }
-  return { levels: Array.from(levels, (level, place) => level ?? levelOf(undefined, place)), counts, anew }
+  return {
+    levels: Array.from(levels, (level, place) => level ?? levelOf(undefined, place)),
+    counts,
+    starts: [...anew],
+    anew,
+  }
 }
 
 const GAPS: Record<string, string> = { nothing: '' }

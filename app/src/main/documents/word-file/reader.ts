@@ -41,6 +41,13 @@ export class BlockReader {
 
   constructor(private readonly _resources: Resources) {}
 
+  /** Lists and notes are counted on from paragraph to paragraph. */
+  beginAnew(): void {
+    Object.assign(this._noteCounts, { footnote: 0, endnote: 0 })
+    this._begun = undefined
+    this._resources.numbering.beginAnew()
+  }
+
   /** All that stands in a cell, a note or a box. */
   whole(elements: XmlElement[]): Block[] {
     const outer = this._begun

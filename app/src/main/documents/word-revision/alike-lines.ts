@@ -56,6 +56,7 @@ export function likeFor(line: Line, near: readonly Piece[], isText: boolean): Pi
     sameForm[0] ??
     headLike(line, likes) ??
     sameLevel.find(isPlain) ??
+    (isCounted(line) ? undefined : all.find(isPlain)) ??
     sameLevel[0] ??
     (line.level > 0 ? titleLike(likes, all) : undefined)
   )

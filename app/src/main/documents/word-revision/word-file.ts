@@ -52,9 +52,9 @@ const withBreaksInCells = (row: string): string => row.replace(/<br ?\/?>/gi, '\
 export async function* changedWordFile({ file, version, wish }: Change): AsyncGenerator<Uint8Array, Outcome> {
   await using base = await OfficePackage.open(file)
   const changed = await NewPackage.of(await SourceFile.in(base))
-  const read = await WordDocument.readerOf(base)
+  const begin = await WordDocument.readerOf(base)
   const [lists] = await changed.texts('numbering')
-  const bodyOf = (own: string) => wordBody(own, read, like => (lists ? newListLike(lists, like) : like.id))
+  const bodyOf = (own: string) => wordBody(own, begin(), like => (lists ? newListLike(lists, like) : like.id))
   let outcome: Outcome | undefined
   const take = ({ content, ...rest }: Changed, own: string) => {
     outcome = rest
@@ -99,8 +99,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
       )
     } else await changeBody(changed, own => fittedPictures(change(own), own))
     if (hasNumberReferences(body)) {
-      const readAgain = await WordDocument.readerOf(base)
-      await changeBody(changed, own => withTrueReferences(own, body, readAgain))
+      await changeBody(changed, own => withTrueReferences(own, body, begin()))
     }
     outcome = await withPageEdges(changed, revisions.rest, body, outcome!)
     outcome = await withoutComments(changed, revisions.rest, outcome)
@@ -112,12 +111,12 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   } else {
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)
-    const [readOther, readBrought] = [await WordDocument.readerOf(other), await WordDocument.readerOf(other)]
+    const beginOther = await WordDocument.readerOf(other)
     let [body, said] = ['', '']
     await bring(changed, source, (own, brought, inItsFile) => {
       // Only there do its lists have their numbers.
-      const { pieces } = wordBody(inItsFile, readOther)
-      const sources = wordBody(brought, readBrought).pieces.map(({ source }) => source)
+      const { pieces } = wordBody(inItsFile, beginOther())
+      const sources = wordBody(brought, beginOther()).pieces.map(({ source }) => source)
       const lines = wholeLines({ pieces: pieces.map((piece, at) => ({ ...piece, source: sources[at]! })) })
       body = own
       said = lines.map(({ text }) => text).join('\n')

@@ -52,12 +52,11 @@ export async function clearCopy(
   return { ...(await changedCopy(path, meant, limits)), isWhole }
 }
 
-type Compared = Pick<ChangedCopy, 'changes' | 'unplaced' | 'kept' | 'isRetold'>
+type Compared = Pick<ChangedCopy, 'changes' | 'unplaced' | 'kept'>
 
 /** Whether the comparison can't say what a version changes. */
 export const isUnclear = (version: string, text: string, first: Compared): boolean =>
   first.kept.length > 0 ||
-  first.isRetold === true ||
   // A text that was translated, or written anew, has lines that no comparison finds.
   (first.unplaced.length > 0 && passagesIn(version).length === 0) ||
   mayTell(version, text, first)
