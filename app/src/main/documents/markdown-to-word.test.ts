@@ -139,6 +139,16 @@ test('the tables of a Word file that we have read are tables again, and its sign
   expect(blocksOf(withBars(read))).toEqual(blocksOf(markdown))
 })
 
+test('labels side by side have no empty row above them, though Markdown has no table without a head', async () => {
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd('|  |  |\n|---|---|\n| **汪洋** | **许文涛** |\n|  |  |'))
+  const cells = withDocx(file, 'show([[c.text for c in r.cells] for r in d.tables[0].rows])')
+  expect(cells).toEqual([
+    ['汪洋', '许文涛'],
+    ['', ''],
+  ])
+})
+
 test('what no table of Word can hold stays text', () => {
   const row = `|${'1|'.repeat(64)}`
   expect(markdownBlocks(`${row}\n${row}`)).toMatchObject([plain(row), plain(row)])

@@ -90,10 +90,12 @@ export function table({ rows: [head = [], ...rows], alignments, size, look = {} 
     `${cells.map((runs, column) => cell(runs, widths[column]!, lookOf(column))).join('')}</w:tr>`
   // Photos side by side are no list.
   const isGallery = head.every(runs => isPictureAlone(runs.map(({ text }) => text).join('')))
+  // Markdown has no table without a head.
+  const hasHead = rows.length === 0 || head.some(runs => runs.some(({ text }) => text.trim()))
   return (
     `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/>${isGallery ? NO_BORDERS : BORDERS}` +
     `${TABLE_MARGINS}</w:tblPr><w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>` +
-    row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>') +
+    (hasHead ? row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>') : '') +
     `${rows.map(cells => row(cells, column => ({ ...look, alignment: isGallery ? 'center' : alignments[column] }))).join('')}</w:tbl>`
   )
 }
