@@ -352,9 +352,11 @@ function shared(text: string, lost: readonly string[]): string[] {
   const [label = '', other = '', ...others] = lost
   const sign = EDGE.exec(label)?.[0] ?? BEGINNING.exec(other)?.[0]
   // A label in another language still ends where its colon or its wide blank stands.
-  const [name, rest, ...more] = sign && others.length === 0 ? text.split(sign) : []
-  if (name?.trim() && rest !== undefined && more.length === 0)
-    return EDGE.test(label) ? [name + sign, rest] : [name, sign + rest]
+  const edge = sign && others.length === 0 ? text.search(sign === ':' || sign === '：' ? /[：:]/ : sign) : -1
+  if (text.slice(0, edge).trim() && edge > 0) {
+    const end = EDGE.test(label) ? edge + 1 : edge
+    return [text.slice(0, end), text.slice(end)]
+  }
   const tokens = tokensIn(text)
   const counts = lost.map(words => tokensIn(words).length)
   // Word may hold the parts of one number apart.
