@@ -155,10 +155,15 @@ function listLevels(): (line: string) => number {
 
 const blanksBefore = (line: string): number => /^[ \t]*/.exec(line)![0].replaceAll('\t', '    ').length
 
-/** What it begins with is the document's name, unless that is the first of several chapters. Each letter of many has its own. */
+/**
+ * What it begins with is the document's name, unless that is the first of several chapters. Each letter of many has its own,
+ * and so has a second copy on the page.
+ */
 function markTitles(blocks: readonly Block[], pages: ReadonlySet<number>): void {
   const titles = blocks.flatMap((block, at) => ('runs' in block && block.style === 'Heading1' ? { block, at } : []))
-  if (titles[0]?.at !== 0 || !titles.every(({ at }) => at === 0 || pages.has(at))) return
+  const said = ({ runs }: TextBlock) => runs.map(({ text }) => text).join('')
+  const isOwn = ({ block, at }: (typeof titles)[number]) => pages.has(at) || said(block) === said(titles[0]!.block)
+  if (titles[0]?.at !== 0 || !titles.every(isOwn)) return
   for (const { block } of titles) block.isTitle = true
 }
 

@@ -38,6 +38,7 @@ test.each([
     '# 清单\n\n<div style="page-break-before: always"></div>\n\n# 清单',
     [{ isTitle: true }, { isTitle: true, isOnNewPage: true }],
   ],
+  ['# 收据\n\n甲\n\n# 收据', [{ isTitle: true }, plain('甲'), { isTitle: true }]],
   ['- - - 裁剪线 - - -', [plain('- - - 裁剪线 - - -')]],
   ['```\n甲\n- 乙', [plain('```'), plain('甲'), item('乙')]],
   ['\n \n', [plain('\n \n')]],

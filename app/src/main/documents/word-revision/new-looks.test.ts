@@ -231,6 +231,14 @@ test.each<[string, string[], string, string]>([
   expect(await changed(body, text)).toContain(added)
 })
 
+test('an opinion in the free line of a cell is as large as the line to sign on', async () => {
+  const cell = `<w:tc><w:tcPr/><w:p/>${paragraph('', look('签字：', 'sz w:val="24"'))}</w:tc>`
+  const table = `<w:tbl><w:tblPr/><w:tr><w:tc><w:tcPr/>${paragraph('', look('意见'))}</w:tc>${cell}</w:tr></w:tbl>`
+  expect(await changed([table], '【原文】意见\t签字：【改为】意见\t同意。<br>签字：')).toContain(
+    paragraph('', look('同意。', 'sz w:val="24"')),
+  )
+})
+
 test('a new last row stands in its table, and not below the empty line behind that', async () => {
   const row = (...texts: string[]) =>
     `<w:tr>${texts.map(text => `<w:tc>${paragraph('', look(text))}</w:tc>`).join('')}</w:tr>`

@@ -62,9 +62,10 @@ function withLines(cell: Cell, wanted: string, isQuoted?: true): string | undefi
     const { source } = line
     const text = wordsOf(line)
     if (!line.text) {
-      // A free line is there to be written on.
+      // A free line is there to be written on, in the size of the others.
       const next = isInAll ? texts.shift() : more.shift()
-      changed += next === undefined ? source : paragraphFrom(source, next)
+      const written = next === undefined ? source : paragraphFrom(source, next)
+      changed += written !== source && isBare(source) ? inSizeOf(cell.source, written) : written
       continue
     }
     changed += more.map(line => paragraphFrom(like, line)).join('')
