@@ -150,6 +150,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getSettings,
     getModelById: id => models.get(id),
     getActiveModel: () => models.getActive(),
+    knownTools: () => tools.list(),
     listModels: () => models.list().configs,
     knownSkills: () => skills.known(),
     idOfSkill: name => skills.idOf(name),

@@ -10,6 +10,8 @@ import { AgentsService } from './index'
 const source = { provider: 'deepseek', model: 'deepseek-chat', baseURL: 'https://api.deepseek.com/v1' }
 const model = { id: 'm1', name: 'Home model', ...source }
 
+const TOOL = { id: 'tol_0123456789ab', name: '查价格' }
+
 /** One machine: its records, its backend folder and its models. */
 function machine(models = [model], skills: { id: string; name: string }[] = []) {
   const common = memoryCommon()
@@ -22,6 +24,7 @@ function machine(models = [model], skills: { id: string; name: string }[] = []) 
       getModelById: id => models.find(known => known.id === id),
       listModels: () => models,
       getActiveModel: () => null,
+      knownTools: () => [TOOL],
       knownSkills: () => skills,
       idOfSkill: name => skills.find(skill => skill.name === name)?.id ?? name,
     })
@@ -160,7 +163,7 @@ test('a packaged agent whose fields are of another kind can be shown and run, an
 describe('migration', () => {
   test('an exported agent is there after the next start of another machine, its model and skills found by name', () => {
     const home = machine([model], [{ id: 's', name: 'to-pdf' }])
-    const { id } = home.create({ name: 'A/B: "Report"', skillIds: ['s'], memoryRules: 'Be brief.' })
+    const { id } = home.create({ name: 'A/B: "Report"', skillIds: ['s'], toolIds: [TOOL.id], memoryRules: 'Be brief.' })
     const exported = home.agents.exportPackage(id)
     expect(Object.keys(JSON.parse(exported))).toEqual(['type', 'version', 'agent'])
     expect(JSON.parse(exported).agent).toMatchObject({ modelName: 'Home model' })
@@ -176,6 +179,8 @@ describe('migration', () => {
     expect(away.start().list()[0]).toMatchObject({
       modelConfigId: 'other-id',
       skillIds: ['other-skill'],
+      // Another one of that name may do something else.
+      toolIds: [TOOL.name],
       memoryRules: 'Be brief.',
     })
     expect(readdirSync(join(away.imports, 'imported'))).toEqual(['a.agent.json'])

@@ -3,7 +3,15 @@ import type { AgentInput, AgentRecord } from '../../shared/agents'
 import { listOf } from '../../shared/json'
 import { wasDeleted, withArrived } from '../../system/packaged-items'
 import { asText, uuid } from '../../system/util'
-import { findModel, modelLabel, type NamedModel, type PackedAgent, skillNamesOf, unmarked } from './migration'
+import {
+  findModel,
+  modelLabel,
+  type NamedModel,
+  type PackedAgent,
+  skillNamesOf,
+  toolNamesOf,
+  unmarked,
+} from './migration'
 import { CHOSEN_HERE, normaliseAgent } from './record'
 
 export interface PackageArrivals {
@@ -64,7 +72,8 @@ export function withMigrated(present: readonly AgentRecord[], packed: PackedAgen
   )
   const modelConfigId = localModelId(packed, here)
   const skillIds = skillNamesOf(packed).map(name => here.idOfSkill(name))
-  const fields = normaliseAgent({ ...packed, skillIds, modelConfigId, modelKind: 'chat' })
+  const toolIds = toolNamesOf(packed)
+  const fields = normaliseAgent({ ...packed, skillIds, toolIds, modelConfigId, modelKind: 'chat' })
   const now = Date.now()
   const agents = withArrived<AgentRecord, typeof fields>(
     marked,

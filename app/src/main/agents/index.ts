@@ -24,6 +24,7 @@ import { completeAgent, normaliseAgent } from './record'
 interface AgentsDependencies extends Common, Surroundings {
   getSettings(): { dshHome?: string }
   getActiveModel(): { id: string } | null
+  knownTools(): readonly { id: string; name: string }[]
   /** Also those whose folders are away. */
   knownSkills(): readonly Pick<SkillRecord, 'id' | 'name' | 'isGone'>[]
 }
@@ -117,7 +118,8 @@ export class AgentsService {
 
   exportPackage(id: string): string {
     const agent = this._find(id)
-    return packAgent(agent, this._deps.getModelById(agent.modelConfigId), this._deps.knownSkills())
+    const { getModelById, knownSkills, knownTools } = this._deps
+    return packAgent(agent, getModelById(agent.modelConfigId), { skills: knownSkills(), tools: knownTools() })
   }
 
   exportFileName(id: string): string {

@@ -22,13 +22,15 @@ export type PackedAgent = AgentInput & {
   modelSource?: ModelSource
   /** In the order of `skillIds`. */
   skillNames?: string[]
+  /** In the order of `toolIds`. */
+  toolNames?: string[]
 }
 
 type ModelSource = Pick<ModelConfig, 'provider' | 'model' | 'baseURL'>
 
 export type NamedModel = Pick<ModelConfig, 'id' | 'name'> & ModelSource
 
-type NamedSkill = Pick<SkillRecord, 'id' | 'name'>
+type Named = Pick<SkillRecord, 'id' | 'name'>
 
 interface AgentMigrationPackage {
   type: typeof AGENT_PACKAGE_TYPE
@@ -45,16 +47,18 @@ export function unmarked<Agent extends AgentInput>(agent: Agent) {
 export function packAgent(
   agent: AgentRecord,
   model: Omit<NamedModel, 'id'> | null | undefined,
-  skills: readonly NamedSkill[],
+  { skills, tools }: { skills: readonly Named[]; tools: readonly Named[] },
 ): string {
-  const skillNames = agent.skillIds.map(id => skills.find(skill => skill.id === id)?.name ?? id)
+  const namesIn = (known: readonly Named[], ids: readonly string[]) =>
+    ids.map(id => known.find(each => each.id === id)?.name ?? id)
   const content: AgentMigrationPackage = {
     type: AGENT_PACKAGE_TYPE,
     version: 1,
     agent: {
       ...unmarked(agent).packed,
       modelName: model?.name,
-      skillNames,
+      skillNames: namesIn(skills, agent.skillIds),
+      ...(agent.toolIds.length > 0 && { toolNames: namesIn(tools, agent.toolIds) }),
       modelSource: model ? sourceOf(model) : undefined,
     },
   }
@@ -92,10 +96,13 @@ export function modelLabel({ modelConfigId, modelName, modelSource }: PackedAgen
   return (modelName || modelConfigId) + (source && `（${source}）`)
 }
 
-export function skillNamesOf({ skillIds, skillNames }: PackedAgent): string[] {
-  const names = listOf(skillNames)
-  return listOf(skillIds).map((id, index) => asText(names[index] ?? id))
-}
+const named = (ids: readonly string[] | undefined, names: readonly string[] | undefined): string[] =>
+  listOf(ids).map((id, index) => asText(listOf(names)[index] ?? id))
+
+export const skillNamesOf = ({ skillIds, skillNames }: PackedAgent): string[] => named(skillIds, skillNames)
+
+/** They never travel, and one of the same name may do something else. So its user reads what is missing, and chooses. */
+export const toolNamesOf = ({ toolIds, toolNames }: PackedAgent): string[] => named(toolIds, toolNames)
 
 export const packageFileName = (name: string): string =>
   `${name.replace(/[\\/:*?"<>|]/g, '_').slice(0, MAX_FILE_NAME_CHARS)}.agent.json`

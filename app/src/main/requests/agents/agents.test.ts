@@ -14,6 +14,7 @@ test('an agent is written to the file that the user chooses, and to none when th
     getModelById: () => undefined,
     listModels: () => [],
     getActiveModel: () => null,
+    knownTools: () => [],
     knownSkills: () => [],
     idOfSkill: name => name,
   })

@@ -2,6 +2,7 @@
  * What steps are bound to and somebody has deleted since. A step works without it, and nothing else in its place: an
  * order for one shop is no order for another.
  */
+import { nameOfAbsentTool } from '../../../shared/agents'
 import type { RemovedResource } from '../../../shared/connections/external'
 import type { TaskStep } from '../../../shared/tasks'
 import type { RunDependencies } from '../dependencies'
@@ -23,7 +24,7 @@ export const boundResources = ({ pluginIds, pluginId }: Omit<Bound, 'toolIds'>):
 
 export const removedFrom = ({ external, tools }: Deps, bound: Bound): Removed[] => [
   ...boundResources(bound).flatMap(id => (external.resolveRef(id) ? [] : (external.removedResource(id) ?? {}))),
-  ...bound.toolIds.flatMap((id): Removed[] => (tools.get(id) ? [] : [{ kind: 'tool' }])),
+  ...bound.toolIds.flatMap((id): Removed[] => (tools.get(id) ? [] : [{ kind: 'tool', name: nameOfAbsentTool(id) }])),
 ]
 
 export const namesOf = (removed: readonly Removed[]): string => removed.flatMap(({ name }) => name || []).join('、')

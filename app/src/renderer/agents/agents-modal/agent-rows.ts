@@ -1,5 +1,5 @@
 /** The agents that there are, as the dialog lists them. */
-import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
+import { type AgentRecord, NO_PROGRAM, nameOfAbsentTool } from '../../../shared/agents'
 import { mediaLabel } from '../../../shared/connections/media'
 import {
   actsOn,
@@ -16,7 +16,7 @@ import {
   verbatim,
 } from '../../common'
 import type { Choices } from './choices'
-import { deleted, externalLabel } from './external'
+import { externalLabel, whyAbsent } from './external'
 
 const MOST_SKILLS = 3
 
@@ -71,7 +71,7 @@ function createdDetails(agent: AgentRecord, choices: Choices): Markup {
     ${modelPart(agent)}｜技能：${skills.length > 0 ? verbatim(listed(skills.slice(0, MOST_SKILLS))) : '无'}${
       skills.length > MOST_SKILLS && numbered('agents.skills.more', skills.length)
     }｜插件：${resources(agent)}${
-      toolIds.length > 0 && html`｜工具：${bound(toolIds, choices.isComplete('tools') && choices.tools, deleted)}`
+      toolIds.length > 0 && html`｜工具：${bound(toolIds, choices.isComplete('tools') && choices.tools, absentTool)}`
     }${
       tvKbIds.length > 0 &&
       html`｜三元组库：${bound(tvKbIds, choices.isComplete('tavrin') && choices.tavrin.kbs, id => id)}`
@@ -107,6 +107,8 @@ function resources({ pluginIds, pluginId, pluginPath }: AgentRecord): Markup {
     ? verbatim(listed(ids.map(id => externalLabel(external, id))))
     : html`${numbered('agents.bound', ids.length)}`
 }
+
+const absentTool = (id: string): string => nameOfAbsentTool(id) + say(whyAbsent(id))
 
 /** Without the list that names them, only their number is known. */
 function bound(

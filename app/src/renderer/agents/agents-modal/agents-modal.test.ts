@@ -146,7 +146,7 @@ test('a late list takes nothing away, and a late answer leaves the dialog that i
   const saved = Promise.withResolvers<unknown>()
   const { page, toast } = await openPage({
     answers: { toolList: () => list.promise, agentSave: () => saved.promise },
-    prepare: withAgent({ toolIds: ['b', 'gone'] }),
+    prepare: withAgent({ toolIds: ['b', 'tol_0123456789ab', '查库存'] }),
   })
   await editFirst(page)
   await open(page, '接口、软件与工具')
@@ -157,9 +157,11 @@ test('a late list takes nothing away, and a late answer leaves the dialog that i
     { ...tool, id: 'c', name: '停用的', enabled: false },
   ])
   const boxes = page.locator('[data-binding=toolIds] input')
-  await expect.poll(() => boxes.count()).toBe(3)
+  await expect.poll(() => boxes.count()).toBe(4)
   await expect.poll(() => boxes.nth(1).isChecked()).toBe(true)
-  await expect.poll(() => page.innerText('[data-group=access] .chosen')).toBe('读清单、（已删除）')
+  // One was deleted here, the other has stayed on the machine that its agent comes from.
+  const chosen = '读清单、（已删除）、查库存（本机未安装）'
+  await expect.poll(() => page.innerText('[data-group=access] .chosen')).toBe(chosen)
 
   await press(page, '保存 Agent')
   await page.click('[data-close]')

@@ -1,8 +1,9 @@
 /** The boxes of one kind of binding in the agent form. */
+import { nameOfAbsentTool } from '../../../shared/agents'
 import { $, html, type Markup, namedGroup, numbered, redraw, say, titled, verbatim } from '../../common'
 import { BINDINGS, type Binding, type BindingField } from './bindings'
 import type { Choices, Option, OptionGroup } from './choices'
-import { DELETED } from './external'
+import { DELETED, whyAbsent } from './external'
 
 export const bindingField = (field: BindingField, { label, hint }: Binding = BINDINGS[field]): Markup => html`
   <div class="binding" data-binding="${field}">
@@ -77,7 +78,10 @@ export class BindingList {
   private _gone(present: OptionGroup[]): OptionGroup {
     const ids = new Set(present.flatMap(({ options }) => options.map(({ id }) => id)))
     const gone = this._choices.isComplete(this._binding.list) ? [...this._bound].filter(id => !ids.has(id)) : []
-    return { options: gone.map(id => ({ id, name: '', off: DELETED })) }
+    const isTool = this._binding.list === 'tools'
+    const absent = (id: string) =>
+      isTool ? { name: nameOfAbsentTool(id), off: whyAbsent(id) } : { name: '', off: DELETED }
+    return { options: gone.map(id => ({ id, ...absent(id) })) }
   }
 
   private _group({ title, options }: OptionGroup): Markup {

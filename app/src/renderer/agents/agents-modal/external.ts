@@ -1,4 +1,5 @@
 /** The user's own services, programs and plug-ins, as agents and steps are bound to them. */
+import { nameOfAbsentTool } from '../../../shared/agents'
 import type { ExternalResources } from '../../../shared/connections/external'
 import { bracketed, say, state } from '../../common'
 import type { OptionGroup } from './choices'
@@ -17,6 +18,9 @@ export const DELETED = '（已删除）'
 
 /** The same among names that no translation touches. */
 export const deleted = (): string => say(DELETED)
+
+/** Of a tool that isn't here, as it is shown behind its name. */
+export const whyAbsent = (id: string): string => (nameOfAbsentTool(id) ? '（本机未安装）' : DELETED)
 
 export function externalLabel({ httpServices, apps, plugins }: ExternalResources, id: string): string {
   const kinds = [
