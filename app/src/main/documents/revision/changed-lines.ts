@@ -248,9 +248,14 @@ export class ChangedLines {
       }
     }
     const followers = new Map<NewLine, NewLine[]>()
-    const text = this._version.map(line => {
-      if (ownOf.has(line)) return line
+    // Rows below a new head are those of a new table, whatever another one has lost.
+    const isInNewTable = (at: number) => {
+      const head = this._version[this._version.findLastIndex(({ cells }, before) => before < at && !cells) + 1]!
+      return !ownOf.has(head) && !gone.has(spokenOf(head).words)
+    }
+    const text = this._version.map((line, at) => {
       const { words } = spokenOf(line)
+      if (ownOf.has(line) || (line.cells && isInNewTable(at))) return line
       const isFree = (other: NewLine) => !left.has(other) && isSameKind(other, line) && this._hasGroup(other, left)
       // A chapter that Word counts has another number there: "2 Prices" is "4 Prices".
       const title = /^\d{1,2}\s+(\S.*)/.exec(line.text)?.[1]
@@ -262,6 +267,8 @@ export class ChangedLines {
       const moved = same ?? this._own.find(other => isFree(other) && hasCellsOf(other, line))
       if (!moved) return line
       if (!same) Object.assign(moved, { text: line.text, cells: line.cells })
+      // With a free first cell, it is in the group above it now.
+      if (moved.cells) moved.isQuoted = true
       left.add(moved)
       const own = ownOf.get(moved)!
       const next = this._quotable.find(other => other > own) ?? this._own.length
@@ -311,7 +318,7 @@ export class ChangedLines {
       else {
         last = own
         plan.removed.delete(own)
-        if (line.text !== this._lines[own]!.text) plan.reworded.set(own, at)
+        if (line.isQuoted || line.text !== this._lines[own]!.text) plan.reworded.set(own, at)
       }
     }
     return { plan, version }

@@ -83,6 +83,19 @@ show([['|'.join(c.text for c in r.cells) for r in t.rows],
   expect(bold).toEqual(now.map((row, at) => (at === 0 ? row.split('|').filter(Boolean).length : 0)))
 })
 
+test('a table that is parted becomes two', async () => {
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), `<w:p><w:r><w:t>日报</w:t></w:r></w:p>${word(TABLE)}<w:p/>`)
+  const text = `【原文】日报【此后新增】${markdown(['点位|峰值|时间', TABLE[1]!])}\n\n其余\n【原文】K1\t35\t9:00【改为】（删除）【完】`
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: 'K1单独一张表' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const rows = withDocx(file, "show([['|'.join(c.text for c in r.cells) for r in t.rows] for t in d.tables])")
+  expect(rows).toEqual([
+    ['点位|峰值|时间', TABLE[1]],
+    [TABLE[0], TABLE[2]],
+  ])
+})
+
 const GROUPS = [
   '区\t货号\t单价\t金额\t备注',
   '甲\tK1\t3\t0\t',
@@ -242,6 +255,19 @@ test('an opinion stands in the free line above the place to sign', async () => {
   expect(written).toEqual(['同意。', '　　　　监理：沈国良', '　　　　　　2026年1月8日'])
 })
 
+test('another party signs in a row that looks like those of the others, with as much room for a seal', async () => {
+  const lines = (...texts: string[]) => cell(texts.join('</w:t></w:r></w:p><w:p><w:r><w:t>'))
+  const file = await changedTable(
+    [lines('甲方（盖章）：', '', '') + lines('乙方（盖章）：', '', ''), cell('　　年　月　日').repeat(2)],
+    '【原文】年　月　日\t年　月　日\n【此后新增】丙方（盖章）：\t\n年　月　日\t',
+  )
+  const rows = withDocx(
+    file,
+    "show([[''.join(p.xpath('.//w:t/text()')) for p in r._tr.tc_lst[0].p_lst] for r in d.tables[0].rows])",
+  )
+  expect(rows).toEqual([['甲方（盖章）：', '', ''], ['　　年　月　日'], ['丙方（盖章）：', '', ''], ['　　年　月　日']])
+})
+
 test('a free row that is filled in loses a column with the others', async () => {
   const now = ['品名\t数量\t\t单价', '\t应收\t实收\t', '轴承\t120\t118\t23.50', '油封\t90\t88\t']
   const text = [...HEAD_ROWS, '油封\t\t\t\t'].map((row, at) => `【原文】${row}\n【改为】${now[at]}`).join('\n')
@@ -290,11 +316,21 @@ test.each([
     '类别|整理|整理|清扫|清扫|清洁|停用|停用',
   ],
   [
+    'is there again behind a new row of another group',
+    '【原文】整理\t通道\t√\t\t0【此后新增】停用\t夜灯\t√\t\t0',
+    '类别|整理|停用|整理|清扫|清扫|清洁',
+  ],
+  [
     'is written into each row where these come into another order',
     ['整理\t通道|清扫\t货架', '\t物料|整理\t物料', '清扫\t地面|整理\t通道', '\t货架|清扫\t地面']
       .map(pair => `【原文】${pair.replace('|', '\t√\t\t0【改为】')}\t√\t\t0`)
       .join('\n'),
     '类别|清扫|整理|整理|清扫|清洁',
+  ],
+  [
+    'goes over rows that are merged with it',
+    '【原文】清洁\t记录\t√\t\t0【此后新增】停用\t夜灯\t√\t\t0\n〔并入上格〕\t轮椅\t√\t\t0\n【原文】清扫\t地面\t√\t\t0【改为】〔并入上格〕\t地面\t√\t\t0',
+    '类别|整理|整理|整理|整理|清洁|停用|停用',
   ],
   [
     'of two groups goes over both',

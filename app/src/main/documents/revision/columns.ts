@@ -4,6 +4,7 @@
  */
 import type { Columns, NewLine, Plan } from './body'
 import type { Line } from './lines'
+import { putRowsInOrder } from './rows-in-order'
 
 const lettersOf = (text = ''): string =>
   text
@@ -20,6 +21,7 @@ export function inColumns(
 ): readonly NewLine[] {
   const written = [...version]
   for (const places of rowsByTable(lines, tables)) {
+    putRowsInOrder(lines, places, version, plan)
     const rows = places.map((own): Row => {
       const at = plan.reworded.get(own)
       return { own, cells: lines[own]!.cells!, now: at === undefined ? undefined : version[at]!.cells }
@@ -39,7 +41,7 @@ export function inColumns(
     for (const at of places.flatMap(own => rowsFirst(version, plan.added.get(own)))) {
       const { cells = [] } = version[at]!
       const said = readIn(columns, cells, [])
-      if (said.length > cells.length && !isMerged) written[at] = withCells(version[at], said)
+      if (said.length > cells.length) written[at] = withCells(version[at], said)
     }
   }
   return written
@@ -82,7 +84,8 @@ function columnsIn(rows: readonly Row[], isMerged: boolean): Columns {
   const same = [...head!.cells.keys()]
   // A row alone may have lost free cells, but no column.
   if (rows.length === 1 && width < count) return same
-  if (width === count) return (isMerged && head!.now && inNewOrder(head!.cells, head!.now)) || same
+  const inOrder = width === count && (head!.now ? isMerged && inNewOrder(head!.cells, head!.now) : same)
+  if (inOrder) return inOrder
   // Without the head, a row alone shows no columns, nor do rows that differ in them.
   if (!head!.now && (said.length < 2 || said.some(({ now }) => now!.length !== width))) return same
   const worth = (old: number, at: number) =>
@@ -95,13 +98,17 @@ function columnsIn(rows: readonly Row[], isMerged: boolean): Columns {
   for (const [nextOld, nextAt] of [...bestPairs(count, width, worth), [count, width] as const]) {
     // One between two others may have another name and other values.
     for (; old < nextOld && at < nextAt; at++) columns.push(old++)
-    // What was free everywhere is only left out.
-    for (; old < nextOld; old++) if (rows.every(({ cells }) => !cells[old]!.trim())) columns.push(old)
+    old = nextOld
     for (; at < nextAt; at++) columns.push(undefined)
     if (nextOld < count) columns.push(old++)
     at++
   }
-  return columns
+  // As many as before are the same ones, unless most rows say elsewhere what they have said under the same names.
+  const isMoved = (old: number, at: number) =>
+    (!head!.cells[old]!.trim() || isSame(head!.cells[old], head!.now?.[at])) &&
+    2 * said.filter(({ cells, now }) => lettersOf(cells[old]) === lettersOf(now![at])).length > said.length
+  const isOther = columns.every((old, at) => old === undefined || old === at || isMoved(old, at))
+  return width === count && !isOther ? same : columns
 }
 
 /** What a wide cell says it says of all its columns, wherever they go. */

@@ -42,11 +42,10 @@ export class Compared {
     const standsForOthers = (at: number) => maybe(version[at]!) && !words.has(this.new[at]!.words)
     const placeholders = new Set(places.filter(standsForOthers))
     this.placeholders = placeholders
-    const said = _wish.isNew ? [] : places.filter(at => this.says(at) && version[at]!.own === undefined)
+    const said = _wish.isNew ? [] : places.filter(at => this.says(at))
     this._worthOf = this._worthIn(worthIn(this.old, this.new))
     this.matches = matchLines(this.old, this.new, this._worthOf, said)
     this._leaveNewSections()
-    for (const at of places) if (version[at]!.own !== undefined) this.matches.set(at, version[at]!.own)
     this.placeOf = new Map(Array.from(this.matches, ([at, own]) => [own, at]))
     this.known = this.matches.size / Math.max(1, places.filter(at => this.says(at)).length)
     for (const at of placeholders) {
@@ -55,9 +54,8 @@ export class Compared {
   }
 
   private _worthIn(worthOf: Worth): Worth {
-    const taken = new Set(this.version.map(({ own }) => own))
     return (own, at) => {
-      const worth = taken.has(own) ? 0 : worthOf(own, at)
+      const worth = worthOf(own, at)
       return worth > 0 && (this._isSame(own, at) || this.maybeReworded(own, at)) ? worth : 0
     }
   }

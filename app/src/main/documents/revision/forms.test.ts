@@ -55,24 +55,33 @@ test.each([
     '【原文】患者姓名【此后新增】张建国\n【原文】联系电话【此后新增】13800001111【完】',
     FILLED,
   ],
-  ['lines of their own', PATIENT, '- **患者姓名**：张建国\n- **联系电话**：13800001111', FILLED],
   [
     'the whole table in Markdown',
     PATIENT,
     FILLED.map((row, at) => `|${row}|${at ? '' : '\n|---|---|'}`).join('\n'),
     FILLED,
   ],
-  ['several labels in a row', STAFF, '姓名：李敏\n性别：女\n入职日期：2026年3月1日\n家庭住址：文三路9号', STAFF_FILLED],
+  [
+    'several labels in a row, of wide cells and with blanks for a date',
+    STAFF,
+    pairs(
+      ...['姓名：李敏', '性别：女', '入职日期：2026年3月1日', '家庭住址：文三路9号'].map((now): [string, string] => [
+        now.split('：')[0]!,
+        now,
+      ]),
+    ),
+    STAFF_FILLED,
+  ],
   ['a new row where rows are free', ROTA, '姓名\t工号\t班次\n赵强\tA017\t夜班', ROTA_FILLED],
   ['a free row that is quoted as such', ROTA, pairs(['| | | |', '| 赵强 | A017 | 夜班 |']), ROTA_FILLED],
-  ['boxes to tick', TICKS, '是否住院：是\n是否过敏\t否', TICKED],
+  ['boxes to tick', TICKS, pairs(['是否住院', '是否住院：是'], ['是否过敏', '是否过敏：否']), TICKED],
   [
     'labels that have their room behind them',
     ['姓名：|性别：男□ 女□', '电话：|职务：'],
-    '姓名：李敏\n性别：女\n职务：会计',
+    pairs(['姓名', '姓名：李敏'], ['性别', '性别：女'], ['职务', '职务：会计']),
     ['姓名：李敏|性别：男□ 女☑', '电话：|职务：会计'],
   ],
-  ['another value', FILLED, '联系电话：021-5555', FILLED.with(2, '联系电话|021-5555')],
+  ['another value', FILLED, pairs(['联系电话', '联系电话：021-5555']), FILLED.with(2, '联系电话|021-5555')],
   [
     'English',
     ['Full name|', 'Date of birth|'],

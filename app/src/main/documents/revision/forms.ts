@@ -16,86 +16,49 @@ const TO_FILL = /^\s*(?:年\s+月\s+日|[（([【<].*[）)\]】>])\s*$/
 /** What a label ends with, and what stands behind it in its cell. */
 const LABELLED = /^([^：:]+[：:])(.*)$/s
 
-export class Form {
-  private readonly _filled = new Map<number, string[]>()
-  /** Rows by the labels in them. */
-  private readonly _rows = new Map<string, number[]>()
-  private _last = 0
-
-  constructor(private readonly _lines: readonly Line[]) {
-    for (const [own, { cells = [] }] of _lines.entries()) {
-      for (const label of cells.length > 1 ? new Set(cells.map(labelOf)) : [])
-        this._rows.set(label, [...(this._rows.get(label) ?? []), own])
-    }
-  }
-
-  /** Answers the row that a line fills in, if it is no more than a label with its value, or that row with less room. */
-  fill({ text, cells }: Pick<Line, 'text' | 'cells'>): number | undefined {
-    const [, label = '', value = ''] = LABELLED.exec(text.replaceAll('**', '')) ?? []
-    return cells
-      ? this._fill(cells.find(cell => cell.trim()) ?? '', own => withRow(own, cells))
-      : this._fill(label, own => withEntry(own, label, value.trim(), true))
-  }
-
-  /** The same of a passage that quotes a label alone. */
-  fillQuoted({ old, now, isMore }: Passage): boolean {
+/** What the rows say that passages fill in, and the other passages. */
+export function filledForm(
+  lines: readonly Line[],
+  passages: readonly Passage[],
+): { rows: ReadonlyMap<number, string[]>; others: Passage[] } {
+  const filled = new Map<number, string[]>()
+  const isRow = (own: number) => (lines[own]!.cells?.length ?? 0) > 1
+  const labelled = Map.groupBy(
+    [...lines.keys()].filter(isRow).flatMap(own => lines[own]!.cells!.map(cell => ({ own, label: labelOf(cell) }))),
+    ({ label }) => label,
+  )
+  let last = 0
+  const others = passages.filter(({ old, now, isMore }) => {
     const [, colon, value] = isMore ? [now, '', now] : (/^(\s*[：:]|\s)\s*(.*)$/s.exec(now.slice(old.length)) ?? [])
-    if (!value || /\t/.test(old + value) || !(isMore || now.startsWith(old))) return false
-    return this._fill(old, own => withEntry(own, old, value, colon!.trim() !== '')) !== undefined
-  }
-
-  /** Those that say more now, in their order. */
-  rows(): (NewLine & { own: number })[] {
-    return [...this._filled]
-      .sort(([one], [other]) => one - other)
-      .map(([own, cells]) => ({ text: cells.join('\t'), level: 0, cells, own }))
-  }
-
-  private _fill(label: string, filled: (own: Cells) => string[] | undefined): number | undefined {
-    const rows = this._rows.get(labelOf(label)) ?? []
+    if (!value || /\t/.test(old + value) || !(isMore || now.startsWith(old)) || !labelOf(old)) return true
+    const rows = (labelled.get(labelOf(old)) ?? []).map(({ own }) => own)
     // Labels may stand there several times, and a form is filled from top to bottom.
-    for (const own of [...rows.filter(own => own >= this._last), ...rows.filter(own => own < this._last)]) {
-      const { cells = [], starts = [...cells.keys()], typed = cells.join('\t') } = this._lines[own]!
-      const shared = typed.split('\t')
-      const isOwn = cells.map((text, at) => starts.includes(at) && shared[at] === text)
-      const now = filled({ texts: this._filled.get(own) ?? cells, isOwn })
-      if (!now) continue
-      this._filled.set(own, now)
-      this._last = own
-      return own
+    for (const own of [...rows.filter(own => own >= last), ...rows.filter(own => own < last)]) {
+      const cells = withValueOf(old, lines[own]!, filled.get(own), value, colon!.trim() !== '')
+      if (!cells) continue
+      filled.set(own, cells)
+      last = own
+      return false
     }
-    return undefined
-  }
-}
-
-interface Cells {
-  texts: string[]
-  /** None for what belongs to the cell beside or above it. */
-  isOwn: readonly boolean[]
+    return true
+  })
+  return { rows: filled, others }
 }
 
 const labelOf = (cell: string): string => lettersOf(LABELLED.exec(cell)?.[1] ?? cell)
 
-/** With a row that has its texts in the same places, or one for each cell. */
-function withRow({ texts, isOwn }: Cells, row: readonly string[]): string[] | undefined {
-  const places = row.length === texts.length ? [...texts.keys()] : texts.flatMap((_, at) => (isOwn[at] ? at : []))
-  if (places.length !== row.length) return undefined
-  const now = [...texts]
-  for (const [index, at] of places.entries()) {
-    const said = row[index]!
-    const text =
-      !said.trim() || lettersOf(said) === lettersOf(now[at]!) ? now[at] : isOwn[at] && withValue(now[at]!, said)
-    if (typeof text !== 'string') return undefined
-    now[at] = text
-  }
-  return now
-}
-
-/** `isSure` where the value can be nothing but that label's, so that it may take the place of another one. */
-function withEntry({ texts, isOwn }: Cells, label: string, value: string, isSure: boolean): string[] | undefined {
+/** The cells of a row with a value for one of its labels. `isSure` where it may take the place of another. */
+function withValueOf(
+  label: string,
+  { cells = [], starts = [...cells.keys()], typed = cells.join('\t') }: Line,
+  texts: readonly string[] = cells,
+  value: string,
+  isSure: boolean,
+): string[] | undefined {
   const at = texts.findIndex(text => labelOf(text) === labelOf(label))
-  const next = isOwn.indexOf(true, at + 1)
-  if (at < 0 || !lettersOf(label)) return undefined
+  // What belongs to the cell beside or above it is no room.
+  const shared = typed.split('\t')
+  const next = cells.findIndex((text, place) => place > at && starts.includes(place) && shared[place] === text)
   const [, name = '', rest = ''] = LABELLED.exec(texts[at]!) ?? []
   const beside = next < 0 ? undefined : withValue(texts[next]!, value)
   const behind = name && (rest.trim() || beside === undefined) ? withValue(rest, value) : undefined
@@ -112,22 +75,6 @@ function withValue(room: string, value: string): string | undefined {
   const ticked = options.indexOf(lettersOf(value)) - (options[0] ? 0 : 1)
   let box = 0
   return ticked < 0 ? undefined : room.replace(BOX, sign => (box++ === ticked ? '☑' : sign))
-}
-
-/** Lines of a version that fill in a form, as the rows that they are then. */
-export function withRowsFilled(version: readonly NewLine[], lines: readonly Line[]): readonly NewLine[] {
-  const rowsThere = new Set(lines.flatMap(({ text, cells }) => (cells ? lettersOf(text) : [])))
-  const paragraphs = new Set(lines.flatMap(({ text, cells }) => (cells ? [] : [lettersOf(text), labelOf(text)])))
-  const form = new Form(lines)
-  // A text may have the same label outside its table. A row that comes back as it was fills nothing.
-  const isKnown = ({ text, cells }: Line) =>
-    cells ? rowsThere.has(lettersOf(text)) : [lettersOf(text), labelOf(text)].some(said => paragraphs.has(said))
-  const found = version.map(line => (isKnown(line) ? undefined : form.fill(line)))
-  const rows = form.rows()
-  // Each row once, in the order in which they stand there.
-  return version.flatMap((line, at) =>
-    found[at] === undefined ? line : found.indexOf(found[at]) === at ? rows.shift()! : [],
-  )
 }
 
 /** New rows stand in those that a table has left free for them. */

@@ -33,7 +33,8 @@ const isRow = ({ cells, text }: Line): boolean => (cells ?? text.split('\t')).fi
 
 /** A row is no other wording of a paragraph, and a picture none of a text. */
 export const isSameKind = (line: Line, now: Line): boolean =>
-  isRow(line) === isRow(now) && !(now.isFixed && !line.isFixed)
+  ((line.cells !== undefined && now.cells !== undefined) || isRow(line) === isRow(now)) &&
+  !(now.isFixed && !line.isFixed)
 
 /** One that is ready for comparisons. */
 export interface Spoken {

@@ -727,7 +727,7 @@ test.each([
     'another day, whose leader is that of the day before',
     DUTIES,
     '【原文】\t\t孙浩【此后新增】9日\t张强\t李文【完】',
-    () => DAY.join('').replace('8日', '9日') + cell('李文'),
+    () => cell('9日') + cell('张强') + cell('李文'),
   ],
   [
     'a row whose only text stands behind free cells',
@@ -864,16 +864,17 @@ test('a chapter that comes into a Markdown text gives the next one another count
   expect(changedText(text, version, '结论前面加一章费用').content).toBe(version)
 })
 
-test('rows whose cells are merged stay in their order, and that is told', async () => {
+test('rows of a group change places beside its name', async () => {
   const file = writeWordXml(join(scratchDir(), 'old.docx'), MERGED)
   const text = '| 销售部 | 李强 | 92 |\n|---|---|---|\n| 销售部 | 王芳 | 81 |'
-  const changed = changedWordFile({ file, version: { text }, wish: '按分数排序' })
-  let next = await changed.next()
-  while (!next.done) next = await changed.next()
-  expect(next.value).toMatchObject({
-    changes: 0,
-    unplaced: ['李强', '王芳'].map(name => expect.stringContaining(name)),
-  })
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '按分数排序' })) pieces.push(piece)
+  const xml = strFromU8(unzipSync(Buffer.concat(pieces))['word/document.xml']!)
+  const rows = [
+    cell('销售部', '<w:vMerge w:val="restart"/>') + cell('李强') + cell('92'),
+    GOES_ON + cell('王芳') + cell('81'),
+  ]
+  expect(xml).toContain(rows.join('</w:tr><w:tr>'))
 })
 
 test('new text from another Word file looks like its neighbours', async () => {

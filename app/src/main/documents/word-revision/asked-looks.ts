@@ -79,7 +79,7 @@ const saysJust = ({ text, number = '' }: Line, said: string): boolean =>
 const RUN = /<w:r(?: [^<>]*)?>(<w:rPr>(?:(?!<\/?w:rPr>).)*<\/w:rPr>)?<w:t(?: [^<>]*)?>([^<]*)<\/w:t><\/w:r>/gs
 
 /** Blanks have the look of what stands before them. Other words are bold no longer, unless they are `kept`. */
-function withBoldWords(source: string, runs: readonly Run[], kept?: string): string {
+export function withBoldWords(source: string, runs: readonly Run[], kept?: string): string {
   if (!runs.some(({ bold }) => bold)) return source
   const emphasis = emphasisIn(source)
   const lettersOf = (words: string) => words.replace(/\s/g, '')

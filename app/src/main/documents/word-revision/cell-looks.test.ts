@@ -26,6 +26,7 @@ test.each([
   ['two shifts that are swapped', ['王|早|休|早', '李|休|早|早', '张|早|休|休'], '王|休|早|早', '王|grey|-|-'],
   ['a figure that another row has in bold', ['王|8|9|8', '李|8|7|9', '#计|16|7|16'], '王|16|9|8', '王|-|-|-'],
   ['a free cell', ['王|早||早', '李|休|早|早'], '王|早|早|早', '王|-|-|-'],
+  ['a day off in a free cell', ['王|早||早', '李|休|早|早'], '王|早|休|早', '王|-|grey|-'],
 ])('a cell looks like others with that word: %s', async (_what, rows, now, looks) => {
   const file = writeWordXml(join(scratchDir(), 'a.docx'), table(rows))
   const text = `【原文】${rows[0]!.replaceAll('|', '\t')}【改为】${now.replaceAll('|', '\t')}【完】`
@@ -57,6 +58,34 @@ test('a state has its own colour, in a list where a row has only one', async () 
   writeFileSync(file, Buffer.concat(pieces))
   const colours = 'show([str(r.cells[1].paragraphs[0].runs[0].font.color.rgb) for r in d.tables[0].rows[1:]])'
   expect(withDocx(file, colours)).toEqual([GREEN, RED, GREEN, RED])
+})
+
+test('a total that comes into a free cell is in bold like those beside it', async () => {
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), table(['名|一|二|三', '王|8|7|9', '#计|8||9']))
+  const text = '【原文】计\t8\t\t9【改为】计\t8\t7\t9【完】'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '补上' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(withDocx(file, 'show([c.paragraphs[0].runs[0].bold for c in d.tables[0].rows[2].cells])')).toEqual(
+    Array(4).fill(true),
+  )
+})
+
+test('rows that change places in pairs take their colours along', async () => {
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), table(['号|名|一|二', '#1|王|8|9', '2|李|7|6', '3|张|5|4']))
+  const text = [
+    ['1\t王\t8\t9', '1\t李\t7\t6'],
+    ['2\t李\t7\t6', '2\t张\t5\t4'],
+    ['3\t张\t5\t4', '3\t王\t8\t9'],
+  ]
+    .map(([old, now]) => `【原文】${old}【改为】${now}`)
+    .join('\n')
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '排一下' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const shown =
+    "show(['|'.join(c.text for c in r.cells) + ('#' if r._tr.xpath('.//w:shd') else '') for r in d.tables[0].rows])"
+  expect(withDocx(file, shown)).toEqual(['号|名|一|二', '1|李|7|6', '2|张|5|4', '3|王|8|9#'])
 })
 
 test('shifts in a new row have the colours of theirs, and the size of their row', async () => {

@@ -2,6 +2,7 @@
  * In many tables a word has its own look wherever it stands: a day off is grey, and what is late is on red. Whoever puts
  * another such word in a cell means its look, too.
  */
+import { isBold } from './emphasis-looks'
 import { paragraphFrom } from './new-paragraph'
 import type { Cell } from './word-cells'
 import { childIn } from './word-elements'
@@ -38,12 +39,59 @@ export function withLookOfWord(cell: Cell, word: string, rows: readonly (readonl
   const [own, look] = [lookOf(cell), lookOf(like)]
   const isOwn = (each: Cell | undefined) => each !== undefined && lookOf(each) === own
   // That of a whole row or column is none of a word.
-  const isOther = (each: Cell) => each.text.trim() !== '' && lookOf(each) !== look
-  const isOfWord = others.some(({ cells, column }) => cells.some(isOther) && rows.some(row => isOwn(row[column])))
-  const isSure = others.every(({ each }) => lookOf(each) === look) && saying(cell.text).every(({ each }) => isOwn(each))
+  const isOther = (each: Cell | undefined) => each !== undefined && each.text.trim() !== '' && lookOf(each) !== look
+  const isBeside = cell.text ? isOwn : isOther
+  const isOfWord = others.some(({ cells, column }) => cells.some(isOther) && rows.some(row => isBeside(row[column])))
+  const isSure =
+    others.every(({ each }) => lookOf(each) === look) &&
+    (!cell.text || saying(cell.text).every(({ each }) => isOwn(each)))
   if (look === own || !isOfWord || !isSure) return undefined
   const properties = childIn(cell.source, 'w:tcPr').replace(SHADE, '')
   const shaded = properties.replace(BEHIND_SHADE, next => shadeOf(like) + next)
   const opening = cell.source.slice(0, cell.source.indexOf('>') + 1)
   return opening + shaded + paragraphFrom(like.lines[0]!.source, word) + cell.source.slice(cell.inner[1])
 }
+
+/** A new cell beside one that is on a colour of its own, such as that of a weekend, is on that of most cells of its row. */
+export function inUsualShade(cell: string, row: readonly Cell[]): string {
+  const shades = Map.groupBy(row, shadeOf)
+  const [usual = '', like = []] = [...shades].sort(([, one], [, other]) => other.length - one.length)[0] ?? []
+  return 2 * like.length > row.length ? cell.replace(SHADE, usual) : cell
+}
+
+const FIGURE = /^[-+¥￥$€£]?\d[\d,.]*%?$/
+
+/** Whether a figure comes to a row whose figures are all in bold, such as that of a total. */
+export function isInBold(word: string, row: readonly Cell[]): boolean {
+  const figures = FIGURE.test(word) ? row.filter(({ text }) => FIGURE.test(text)) : []
+  return figures.length > 0 && figures.every(cell => isBold(lookOf(cell)))
+}
+
+/** In Word's own form, the nearest first. */
+export type Sources = Iterable<string>
+
+export const sourcesNear = (cell: Cell, own: readonly Cell[], rows: readonly (readonly Cell[])[]): Sources => ({
+  *[Symbol.iterator]() {
+    yield cell.source
+    const at = rows.indexOf(own)
+    for (let far = 0; far < rows.length; far++)
+      for (const row of [rows[at - far], rows[at + far]]) if (row) yield row.map(({ source }) => source).join('')
+  },
+})
+
+export const isBare = (free: string): boolean => !/<w:sz\b|<w:pStyle w:val="(?!Normal")/.test(free)
+
+/** As large as the text in the first of them that says how large it is. */
+export function inSizeOf(sources: Sources, written: string): string {
+  for (const source of sources) {
+    const [size, ...others] = new Set(source.match(/<w:sz w:val="\d+"\/>/g))
+    if (size) return others.length === 0 ? written.replace(LOOK, (_run, own = '') => withSize(own, size)) : written
+  }
+  return written
+}
+
+const LOOK = /<w:r>(?:<w:rPr>(.*?)<\/w:rPr>|<w:rPr\/>)?/g
+/** What Word wants behind the size. */
+const BEHIND_SIZE = /<w:(?:szCs|highlight|u|effect|bdr|shd|fitText|vertAlign|rtl|cs|em|lang|eastAsianLayout)\b|$/
+const withSize = (look: string, size: string): string =>
+  `<w:r><w:rPr>${look.replace(BEHIND_SIZE, next => size + next)}</w:rPr>`

@@ -1,151 +1,106 @@
 /**
- * Cells that go over the rows of a group, and say of each what group it is. They keep doing so when rows come and go: a
- * row that has lost its group would belong to the one above.
+ * Cells that go over the rows of a group, and say of each what group it is in. Rows come, go and change places. Each stays in
+ * its group unless its author names another one, and the cells are merged anew as the rows stand then.
  */
-import type { Piece } from '../revision/body'
 import { wordsIn } from './paragraph-words'
-import {
-  BEFORE_MERGE,
-  BEGINNING,
-  type Cell,
-  cellAt,
-  cellsWithWidths,
-  lastRowIn,
-  MERGED,
-  newCell,
-  startsOf,
-  withWidth,
-} from './word-cells'
-import { childIn, elementsIn } from './word-elements'
+import { BEFORE_MERGE, BEGINNING, type Cell, cellsWithWidths, MERGED, newCell, startsOf, withWidth } from './word-cells'
+import { childIn } from './word-elements'
 
-/**
- * In a column whose cells go over the rows of a group, that of a group with one row goes over a new one, too. `source` is
- * the row that it comes behind, and `above` what that says.
- */
-export function withGroupOpen(
-  source: string,
-  behind: Piece,
-  pieces: readonly Piece[],
-  texts: readonly string[],
-  above: readonly string[] = behind.lines[0]!.cells!,
-): string {
-  const rows = pieces.filter(({ block, lines: [line] }) => block === behind.block && line?.cells)
-  const isIn = (row: Piece, column: number, merge: RegExp) =>
-    merge.test(childIn(cellAt(cellsWithWidths(lastRowIn(row.source)!), column).source, 'w:tcPr'))
-  const isGrouped = (column: number) =>
-    rows.some(row => isIn(row, column, MERGED)) &&
-    rows.every(row => row.lines[0]!.cells![column]!.trim() || isIn(row, column, MERGED))
-  const own = lastRowIn(source)
-  if (!own || texts.length !== above.length) return source
-  const cells = cellsWithWidths(own)
-  const row = startsOf(cells).reduce((changed, column, at) => {
-    const cell = cells[at]!.source
-    const isFree = !texts[column]?.trim() && above[column]?.trim() && !MERGED.test(cell)
-    if (!isFree || !isGrouped(column)) return changed
-    return changed.replace(cell, () => cell.replace(BEFORE_MERGE, `$&${BEGINNING}`))
-  }, own)
-  return source.replace(own, () => row)
+const BELOW = '<w:vMerge/>'
+/** What is known of a changed or a new cell until all rows have their places. */
+interface Mark {
+  /** What its author says that its row belongs to; empty for whatever the cell above says. */
+  says?: string
+  /** What it has said itself, or the cell that it belonged to. */
+  was?: string | undefined
 }
 
-/** Whether a cell that says nothing any longer belongs to the one above: in its column, all others say what group a row is of. */
-export function joinsAbove(cell: Cell, row: readonly Cell[], rows: readonly (readonly Cell[])[]): boolean {
-  const column = startsOf(row)[row.indexOf(cell)]!
-  const columnOf = (each: readonly Cell[]) => each[startsOf(each).indexOf(column)]
-  const above = rows[rows.indexOf(row) - 1]
-  const isGroup = (each: Cell | undefined) => each !== undefined && MERGED.test(childIn(each.source, 'w:tcPr'))
-  return (
-    isGroup(cell) &&
-    above !== undefined &&
-    isGroup(columnOf(above)) &&
-    rows.every(each => {
-      const own = columnOf(each)
-      return !own || own.isMerged || own.text.trim() !== ''
-    })
-  )
+export const marked = (cell: string, mark: Mark): string =>
+  cell.replace('<w:tc', () => `<w:tc w:mark="${encodeURIComponent(JSON.stringify(mark))}"`)
+const MARK = / w:mark="([^"]*)"/
+
+/** What stands in a cell that is to go with the one above it, as models are told. */
+export const JOINS_ABOVE = '〔并入上格〕'
+
+/** One that belongs to the cell above it. */
+export const cellBelow = (like: string): string =>
+  `<w:tc>${childIn(like, 'w:tcPr').replace(MERGED, '')}<w:p/></w:tc>`.replace(BEFORE_MERGE, `$&${BELOW}`)
+
+/** Whether cells of a column go over several rows, and none is free: what says nothing belongs to the cell above then. */
+export function isGrouped(rows: readonly (readonly Cell[])[], column: number | undefined): boolean {
+  const isBelow = (row: readonly Cell[]) => row.some(({ isMerged }) => isMerged)
+  // A head may have several levels.
+  const isHead = rows[0]?.some(({ width }) => width > 1)
+  const first = isHead ? rows.findIndex((row, at) => at > 0 && !isBelow(row)) : 1
+  const cells = rows.slice(Math.max(1, first)).flatMap(row => row[startsOf(row).indexOf(column!)] ?? [])
+  return cells.some(({ isMerged }) => isMerged) && cells.every(({ isMerged, text }) => isMerged || text.trim() !== '')
 }
 
-const GONE = '<w:tr w:gone="1">'
-const SAYS = / w:says="([^"]*)"/
-
-/** What stands in the place of a row that is to go, until all of its table is known. */
-export const goneRow = (row: string): string => (MERGED.test(row) ? row.replace(/^<w:tr\b[^<>]*>/, GONE) : '')
-
-/** A cell that belongs to the one above, with what a new version says there. That may be what another group is called. */
-export const sayingCell = (cell: string, words: string): string =>
-  cell.replace('<w:tc', () => `<w:tc w:says="${encodeURIComponent(words)}"`)
-
-const withoutSaying = (source: string): string => source.replace(new RegExp(SAYS, 'g'), '')
-
-/**
- * The tables in a text without the rows that are gone. What the merged cells of these say is said by the next row then, and
- * a row that has got to another group has a cell of its own.
- */
-export function withGroupsKept(source: string): string {
-  if (!source.includes(GONE) && !SAYS.test(source)) return source
-  return elementsIn(source)
-    .map(element => {
-      const [start, end] = element.inner
-      const content = withGroupsKept(element.source.slice(start, end))
-      const kept = element.name === 'w:tbl' ? withoutSaying(rowsKept(content)) : content
-      return element.source.slice(0, start) + kept + element.source.slice(end)
-    })
-    .join('')
+export interface GroupedRow {
+  source: string
+  /** What each column has said of it, with what it shares with the row above. */
+  was: readonly string[]
+  isMoved: boolean
 }
 
-const wordsOf = (cell = ''): string => wordsIn(cell).replace(/\s/g, '')
-const isBelow = (cell: string): boolean => /<w:vMerge\b(?![^<>]*restart)/.test(childIn(cell, 'w:tcPr'))
+interface Title {
+  cell: { source: string }
+  name: string
+  /** What rows have said that are in its group now if they don't say anything else. */
+  before: string[]
+}
 
-function rowsKept(table: string): string {
-  const rows = elementsIn(table).map(({ source }) => source)
-  /** The cells that say what group the row above belongs to, and what group others belonged to before, by columns. */
-  const [titles, before] = [new Map<number, string>(), new Map<number, string>()]
-  for (const [at, row] of rows.entries()) {
-    if (!/^<w:tr\b/.test(row)) continue
-    const cells = cellsWithWidths(row)
-    const isGone = row.startsWith(GONE)
-    const now = cells.map(({ source, width }, index) => {
-      const column = startsOf(cells)[index]!
-      const [title, old] = [titles.get(column), before.get(column)]
-      if (!isBelow(source)) {
-        if (isGone) leaveTitle(rows, at + 1, column, source, title)
-        else {
-          titles.set(column, source)
-          before.delete(column)
+const bare = (text: string): string => text.replace(/\s/g, '')
+
+/** `known` are the rows that the table has had. */
+export function withGroups(rows: readonly GroupedRow[], known: readonly (readonly Cell[])[]): string[] {
+  const titles = new Map<number, Title>()
+  const read = rows.map(({ source }) => cellsWithWidths(source).map(cell => ({ ...cell, own: cell.source })))
+  for (const [at, cells] of read.entries()) {
+    const { was, isMoved } = rows[at]!
+    let isAnew = false
+    for (const [index, column] of startsOf(cells).entries()) {
+      const cell = cells[index]!
+      const found = MARK.exec(cell.source)?.[1]
+      const mark: Mark | undefined = found && JSON.parse(decodeURIComponent(found))
+      cell.source = cell.source.replace(MARK, '')
+      const merge = MERGED.exec(childIn(cell.source, 'w:tcPr'))?.[0]
+      const isBelow = merge !== undefined && !merge.includes('restart')
+      const before = mark ? mark.was : was[column]
+      // What has come below another name says its own again.
+      const says = mark?.says ?? (isMoved && merge && !isBelow ? wordsIn(cell.source) : undefined)
+      const name = says || (isBelow && !(mark && isMoved) && before) || ''
+      const title = titles.get(column)
+      const isKnown = says ? bare(name) === title?.name && !isAnew : title?.before.includes(bare(name))
+      if (title && (isBelow || says !== undefined) && (!name || isKnown)) {
+        if (!isBelow) {
+          cell.source = cellBelow(cell.source)
+          title.before.push(bare(before ?? ''))
         }
-        return source
+        if (!MERGED.test(childIn(title.cell.source, 'w:tcPr')))
+          title.cell.source = title.cell.source.replace(BEFORE_MERGE, `$&${BEGINNING}`)
+        continue
       }
-      const said = SAYS.exec(source)?.[1]
-      const words = said === undefined ? wordsOf(old) : decodeURIComponent(said).replace(/\s/g, '')
-      if (isGone || !title || words === '' || words === wordsOf(title)) return source
-      const own = words === wordsOf(old) ? old! : newCell(title, decodeURIComponent(said!), BEGINNING).source
-      if (own === old) before.delete(column)
-      else if (!old) before.set(column, title)
-      titles.set(column, withWidth(own, width))
-      return titles.get(column)!
-    })
-    rows[at] = isGone ? '' : withCellsIn(row, cells, now)
+      isAnew ||= says !== undefined || merge !== undefined
+      if (isBelow && name) {
+        const same = known.flat().find(each => each.text === name && !each.isMerged && MERGED.test(each.source))
+        const like = same?.source.replace(MERGED, '') ?? newCell(title?.cell.source ?? cell.source, name).source
+        cell.source = withWidth(like, cell.width)
+      }
+      const said = bare(name || wordsIn(cell.source))
+      titles.set(column, { cell, name: said, before: isBelow ? [said] : [said, bare(before ?? '')] })
+    }
   }
-  return rows.join('')
+  return rows.map(({ source }, at) => withCellsIn(source, read[at]!))
 }
 
-/** To the next row, if that belongs to the same group and nobody has said otherwise. */
-function leaveTitle(rows: string[], at: number, column: number, cell: string, title: string | undefined): void {
-  const row = rows[at] ?? ''
-  const cells = /^<w:tr\b/.test(row) ? cellsWithWidths(row) : []
-  const index = startsOf(cells).indexOf(column)
-  const next = cells[index]?.source
-  if (!next || !isBelow(next) || SAYS.test(next) || wordsOf(title) === wordsOf(cell)) return
-  const now = cells.map(({ source }, place) => (place === index ? cell : source))
-  rows[at] = withCellsIn(row, cells, now)
-}
-
-/** Two of them may be alike. */
-function withCellsIn(row: string, cells: readonly { source: string }[], now: readonly string[]): string {
+/** The row with other cells. Two of them may be alike. */
+export function withCellsIn(row: string, cells: readonly { own: string; source: string }[]): string {
   let [changed, at] = ['', 0]
-  for (const [index, { source }] of cells.entries()) {
-    const start = row.indexOf(source, at)
-    changed += row.slice(at, start) + now[index]!
-    at = start + source.length
+  for (const { own, source } of cells) {
+    const start = row.indexOf(own, at)
+    changed += row.slice(at, start) + source
+    at = start + own.length
   }
   return changed + row.slice(at)
 }

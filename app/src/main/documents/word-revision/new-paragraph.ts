@@ -63,7 +63,7 @@ export function paragraphFrom(
   const counted = countedLike(source, withoutEmphasis(text))
   if (counted)
     return `<w:p>${properties}${runs(counted.before).join('')}${counted.counter}${runs(counted.behind).join('')}</w:p>`
-  const before = (/^\s/.test(text) ? '' : indent) + text.slice(0, from)
+  const before = (/^(?:\s|$)/.test(text) ? '' : indent) + text.slice(0, from)
   const parts = text.includes('**') ? undefined : partsLike(segments, text, ({ start }) => lookAt(start))
   const written = parts?.map(part => runs(part.text, part.look.replace(OF_ITS_PARAGRAPH, ''))) ?? [
     ...(before ? runs(before) : []),

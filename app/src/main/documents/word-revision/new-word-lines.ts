@@ -11,12 +11,11 @@ import { formOf, isCounted, likeFor, titleIn } from './alike-lines'
 import { atPlace } from './asked-looks'
 import { captionLike } from './captions'
 import { emphasisIn, setsApart } from './emphasis-looks'
-import { withGroupOpen } from './merged-cells'
 import { paragraphFrom } from './new-paragraph'
+import { newRow } from './new-rows'
 import { newTable } from './new-tables'
 import { wordsIn } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
-import { newRow } from './word-rows'
 
 /** What comes behind `source`. New lines look like others of their kind, the nearest ones. */
 export function composedLines(
@@ -44,8 +43,6 @@ export function composedLines(
       while (said[index + 1]?.table === line.table) rows.push(said[++index]!.source)
       parts.push(line.table.opening + rows.join('') + line.table.closing)
     } else if (line.cells && isInTable) {
-      const above = said[index - 1]?.cells
-      if (above) parts.push(withGroupOpen(parts.pop()!, behind, pieces, line.cells, above))
       parts.push(
         line.source && HOLDS_MORE.test(line.source)
           ? line.source

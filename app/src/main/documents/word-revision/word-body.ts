@@ -8,13 +8,15 @@ import { MARKS } from '../revision/text-body'
 import type { Block, Paragraph } from '../word-file/blocks'
 import { drawnText, lineOf, noteText, paragraphText, TextWriter } from '../word-file/text'
 import { withBoldAsMarked } from './asked-looks'
+import { breaksIn } from './cell-lines'
 import { rowsOf } from './cell-looks'
-import { goneRow, withGroupOpen, withGroupsKept } from './merged-cells'
+import { withGroups } from './merged-cells'
 import { composedLines } from './new-word-lines'
 import { segmentsOf, withWords, wordsIn } from './paragraph-words'
+import { fittedTable } from './row-columns'
 import { type Cell, type CellLine, cellsIn, startsOf, widthOf } from './word-cells'
 import { childIn, type Element, elementsIn, SECTION, WRAPPERS } from './word-elements'
-import { breaksIn, fittedTable, withCells } from './word-rows'
+import { withCells } from './word-rows'
 
 /** Reads elements in the order of the text, since lists and notes count on. Without one, what waits for the next paragraph. */
 export type Read = (element?: XmlElement) => Block[]
@@ -39,12 +41,10 @@ export function wordBody(content: string, read: Read, newList: NewList = ({ id }
     pieces: pieces.all,
     end: pieces.begun + end,
     withNewLines(source, lines, piece) {
-      const [line] = lines
-      const own = piece?.lines[0]?.cells && line?.cells ? withGroupOpen(source, piece, pieces.all, line.cells) : source
-      return own + composedLines(own, lines, piece, pieces.all, newList)
+      return source + composedLines(source, lines, piece, pieces.all, newList)
     },
-    left(changed) {
-      const block = withGroupsKept(changed)
+    regroup: (sources, standing) => regroup(pieces.all, sources, standing),
+    left(block) {
       return block.startsWith('<w:tbl>') && !CONTENT.test(block)
         ? ''
         : fittedTable(block.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>'))
@@ -194,8 +194,26 @@ class Pieces {
       lines: [line],
       hanging,
       reworded: ([now]) => withCells(row.source, read, now!, rows),
-      rest: () => goneRow(row.source),
+      rest: () => '',
     })
+  }
+}
+
+/** In each table that has changed. */
+function regroup(pieces: readonly Piece[], sources: string[], standing: readonly number[]): void {
+  const isRow = (at: number) => pieces[at]!.table !== undefined && pieces[at]!.lines[0]?.cells !== undefined
+  const tables = Map.groupBy([...pieces.keys()].filter(isRow), at => pieces[at]!.table!)
+  for (const [table, places] of tables) {
+    if (places.every(at => sources[at] === pieces[at]!.source)) continue
+    const left = places.filter(at => sources[at])
+    const rows = left.flatMap((at, index) => {
+      const [before, own, behind] = [left[index - 1], at, left[index + 1]].map(place => standing[place ?? -1])
+      const { typed, text } = pieces[own!]!.lines[0]!
+      const isMoved = before! > own! || behind! < own!
+      return elementsIn(sources[at]!).map(({ source }) => ({ at, source, was: (typed ?? text).split('\t'), isMoved }))
+    })
+    for (const at of left) sources[at] = ''
+    for (const [index, source] of withGroups(rows, rowsOf(table)).entries()) sources[rows[index]!.at] += source
   }
 }
 

@@ -66,7 +66,7 @@ export const BEFORE_MERGE = /^<w:tc\b[^<>]*><w:tcPr>(?:<w:(?:cnfStyle|tcW|gridSp
 function linesLike(paragraphs: readonly Element[], text: string): string {
   const lines = text.split('\v')
   const says = ({ source }: Element) => wordsIn(source).trim() !== ''
-  return lines.length > 1 && paragraphs.filter(says).length === lines.length
+  return paragraphs.filter(says).length === lines.length
     ? paragraphs.map(own => (says(own) ? paragraphFrom(own.source, lines.shift()!) : own.source)).join('')
     : lines.map(line => paragraphFrom(paragraphs[0]?.source ?? '<w:p/>', line)).join('')
 }

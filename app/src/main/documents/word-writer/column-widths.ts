@@ -41,7 +41,8 @@ function needOf(cells: Cells): { least: number; more: number } {
   return { least: least + EDGES, more: Math.max(0, Math.min(line, WIDEST) - least) }
 }
 
-const widthOf = (text: string): number => {
+/** In Latin letters. */
+export const widthOf = (text: string): number => {
   const wide = text.match(WIDE)?.length ?? 0
   return 2 * wide + BROADER_TYPE * (text.length - wide)
 }
