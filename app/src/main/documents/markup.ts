@@ -73,14 +73,15 @@ export function markedLines(lines: readonly string[], code: ReadonlySet<number>)
     if (!line.trim()) open = open.filter(({ isPaired }) => isPaired)
     if (at < last && (BREAKS.test(line) || isLeftFree(lines, at))) return [{ text: '', isRoom: true }]
     const parts: MarkedLine[] = [{ text: '' }]
-    const isRow = line.trimStart().startsWith('|')
+    // Cells have places of their own.
+    const isRow = line.trimStart().startsWith('|') || line.includes('\t')
     const add = (text: string, isBehind = false) => {
       const isSaid = LETTERS.test(text)
       // Marks of a heading or of bold words may stand outside.
       if (isBehind && isSaid && !isRow && LETTERS.test(parts.at(-1)!.text)) parts.push({ text: '' })
       const part = parts.at(-1)!
       part.text += text
-      if (isSaid || (part.alignment === undefined && text.trim())) part.alignment = alignment()
+      if (!isRow && (isSaid || (part.alignment === undefined && text.trim()))) part.alignment = alignment()
     }
     let [done, isBehind] = [0, false]
     for (const tag of found.get(at) ?? []) {

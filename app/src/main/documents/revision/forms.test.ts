@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
-import { writeWordXml } from '../../../../test/support/word'
+import { withDocx, writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
 import { changedWordFile } from '../word-revision/word-file'
 import { changedText } from '.'
@@ -294,4 +294,22 @@ test.each([
 ])('the lines of cells are those that its author writes: %s', async (_what, rows, answer, wanted) => {
   const inLines = (cells: readonly string[]) => cells.map(cell => cell.split('<br>'))
   expect(await linesWith(rows.map(inLines), answer)).toEqual(wanted.flatMap(inLines).flat())
+})
+
+test('a label whose lines end within its paragraph gets one more above them', async () => {
+  const [run, end] = [(text: string) => `<w:r><w:t>${text}</w:t></w:r>`, '<w:r><w:br/></w:r>']
+  const file = writeWordXml(
+    join(scratchDir(), 'a.docx'),
+    `<w:tbl><w:tblPr/><w:tr><w:tc><w:p>${run('邮编：214400')}${end}${run('收件人：丁海峰')}</w:p></w:tc><w:tc><w:p/></w:tc></w:tr></w:tbl>`,
+  )
+  const text =
+    '【原文】邮编：214400 收件人：丁海峰\t【改为】寄件：恒岳 许文涛<br>邮编：214400<br>收件人：丁海峰\t【完】'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '加上寄件人' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(withDocx(file, 'show(d.tables[0].cell(0, 0).text.split(chr(10)))')).toEqual([
+    '寄件：恒岳 许文涛',
+    '邮编：214400',
+    '收件人：丁海峰',
+  ])
 })

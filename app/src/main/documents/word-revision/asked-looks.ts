@@ -22,7 +22,7 @@ interface Asked {
   runs: readonly Run[]
 }
 
-interface Looks {
+export interface Looks {
   content: string
   changes: number
 }

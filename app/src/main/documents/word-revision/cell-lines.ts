@@ -4,7 +4,7 @@ import { withoutShown } from '../revision/lines'
 import { withBoldAsMarked } from './asked-looks'
 import { inSizeOf, isBare, isInBold, type Sources } from './cell-looks'
 import { paragraphFrom } from './new-paragraph'
-import { withWords } from './paragraph-words'
+import { withWords, wordsIn } from './paragraph-words'
 import type { Cell, CellLine } from './word-cells'
 
 export const linesSaying = ({ lines }: Cell): readonly CellLine[] => lines.filter(({ text }) => text)
@@ -45,6 +45,12 @@ function withLines(cell: Cell, wanted: string, near: Sources, isQuoted?: true): 
   // Without a blank in it, a text is one line, and so is one with a single number.
   const isMore = counted ? lines.slice(1).some(({ number }) => wanted.includes(` ${number}`)) : /\s/.test(wanted)
   if (lines.length === 0 || (isOne && (lines.length === 1 ? !counted : isMore))) return undefined
+  const [broken] = lines.length === 1 ? lines : []
+  const old = broken ? wordsIn(broken.source) : ''
+  if (broken && old.includes('\n')) {
+    const now = withWords(broken.source, old, withoutEmphasis(wanted).replaceAll('\v', '\n'), isQuoted)
+    return now && cell.source.replace(broken.source, () => now)
+  }
   const own = lines.map(wordsOf)
   const said = wanted.split('\v')
   // An opinion above the place to sign: with as many texts as there are lines, free ones are meant, too.

@@ -21,6 +21,7 @@ import { picturesNamedIn } from './named-pictures'
 import { NewComments } from './new-comments'
 import { hasNumberReferences, withTrueReferences } from './number-references'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
+import { withCellsPlaced } from './placed-cells'
 import { withoutComments } from './quoted-comments'
 import { withNotes } from './quoted-notes'
 import { QuotedRevisions } from './quoted-revisions'
@@ -85,8 +86,9 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
       const placed = NAMES_TAGS.test(own)
         ? { ...answered, changes: 0 }
         : withAskedLooks(answered.content, typed, bodyOf)
-      const moved = withMovedPictures(placed.content, own, typed, bodyOf)
-      const all = changes + answered.changes + placed.changes + moved.changes
+      const inCells = withCellsPlaced(placed.content, typed, bodyOf)
+      const moved = withMovedPictures(inCells.content, own, typed, bodyOf)
+      const all = changes + answered.changes + placed.changes + inCells.changes + moved.changes
       return take({ ...answered, content: moved.content, changes: all }, own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
