@@ -300,7 +300,7 @@ test('a label whose lines end within its paragraph gets one more above them', as
   const [run, end] = [(text: string) => `<w:r><w:t>${text}</w:t></w:r>`, '<w:r><w:br/></w:r>']
   const file = writeWordXml(
     join(scratchDir(), 'a.docx'),
-    `<w:tbl><w:tblPr/><w:tr><w:tc><w:p>${run('邮编：214400')}${end}${run('收件人：丁海峰')}</w:p></w:tc><w:tc><w:p/></w:tc></w:tr></w:tbl>`,
+    `<w:tbl><w:tblPr/><w:tblGrid><w:gridCol w:w="900"/><w:gridCol w:w="900"/></w:tblGrid><w:tr><w:tc><w:p>${run('邮编：214400')}${end}${run('收件人：丁海峰')}</w:p></w:tc><w:tc><w:p/></w:tc></w:tr></w:tbl>`,
   )
   const text =
     '【原文】邮编：214400 收件人：丁海峰\t【改为】寄件：恒岳 许文涛<br>邮编：214400<br>收件人：丁海峰\t【完】'

@@ -88,6 +88,15 @@ test('rows that change places in pairs take their colours along', async () => {
   expect(withDocx(file, shown)).toEqual(['号|名|一|二', '1|李|7|6', '2|张|5|4', '3|王|8|9#'])
 })
 
+test('a cell that is free now has no colour of a word', async () => {
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), table(['名|一|二|三', '王|休|早|早', '李|早|早|休']))
+  const text = '【原文】王\t休\t早\t早【改为】王\t\t早\t早【完】'
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '周一空着' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(withDocx(file, "show([len(r._tr.xpath('.//w:shd')) for r in d.tables[0].rows])")).toEqual([0, 0, 1])
+})
+
 test('shifts in a new row have the colours of theirs, and the size of their row', async () => {
   const file = writeWordXml(
     join(scratchDir(), 'a.docx'),

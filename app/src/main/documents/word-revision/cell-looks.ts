@@ -4,7 +4,7 @@
  */
 import { isBold } from './emphasis-looks'
 import { paragraphFrom } from './new-paragraph'
-import type { Cell } from './word-cells'
+import { type Cell, newCell } from './word-cells'
 import { childIn } from './word-elements'
 
 const SHADE = /<w:shd\b[^<>]*\/>/
@@ -33,6 +33,12 @@ export function rowsOf(table: object): Cell[][] {
 export function withLookOfWord(cell: Cell, word: string, rows: readonly (readonly Cell[])[]): string | undefined {
   const places = rows.flatMap(cells => cells.map((each, column) => ({ each, cells, column })))
   const saying = (text: string) => places.filter(({ each }) => each.text === text && each.lines.length === 1)
+  // A cell that is free now has no colour of a word.
+  const isOwnColour = (each: Cell | undefined) => !each?.text.trim() || shadeOf(each) === shadeOf(cell)
+  const isColoured = saying(cell.text).some(
+    ({ cells, column }) => !cells.every(isOwnColour) && !rows.slice(1).every(row => isOwnColour(row[column])),
+  )
+  if (!word && shadeOf(cell) && isColoured) return newCell(cell.source.replace(SHADE, ''), '').source
   const others = saying(word)
   const like = others[0]?.each
   if (!word || !like || cell.lines.length !== 1) return undefined
