@@ -86,7 +86,8 @@ function rowLike(beside: string, texts: readonly string[], near: readonly Piece[
 function rowNamedLike(rows: readonly Piece[], texts: readonly string[], beside: string): string | undefined {
   const nameOf = (cells: readonly string[]) => {
     const first = cells.find(text => text.trim())?.replace(/\s/g, '') ?? ''
-    return /[：:]$/.test(first) ? (/[（(：:].*$/.exec(first)?.[0] ?? '') : /\d/.test(first) ? '' : first
+    if (/[：:]$/.test(first)) return first.slice(first.search(/[（(：:]/))
+    return /\d/.test(first) ? '' : first
   }
   const name = nameOf(texts)
   const named = name && rows.findLast(({ lines: [line] }) => nameOf(line!.cells!) === name)
