@@ -150,6 +150,17 @@ test('labels side by side have no empty row above them, though Markdown has no t
   ])
 })
 
+test.each([
+  ['a form', '| 姓名 |  |\n|---|---|\n| 日期 | 2027年 |\n| 签字 |  |', false],
+  ['facts under a title', '| 码头 |  |\n|---|---|\n| 开放 | 4月 |', true],
+  ['a timetable', '|  | 周一 |\n|---|---|\n| 早 |  |', true],
+])('the first row of %s is a head where it is one: %s, %s', async (_what, markdown, isHead) => {
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  const style: unknown = withDocx(file, 'show(d.tables[0].rows[0].cells[0].paragraphs[0].style.name)')
+  expect(style === 'Table Heading').toBe(isHead)
+})
+
 test('what no table of Word can hold stays text', () => {
   const row = `|${'1|'.repeat(64)}`
   expect(markdownBlocks(`${row}\n${row}`)).toMatchObject([plain(row), plain(row)])

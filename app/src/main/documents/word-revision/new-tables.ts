@@ -1,7 +1,7 @@
 /** New tables of a Word file, which look like the nearest one there that has a head and a list below it. */
 import { emphasisRuns } from '../emphasis'
 import type { Piece } from '../revision/body'
-import { isPictureAlone, table } from '../word-writer'
+import { hasHead, isFree, isPictureAlone, table } from '../word-writer'
 import { columnWidths } from '../word-writer/column-widths'
 import { rowsOf } from './cell-looks'
 import { type Cell, newCell } from './word-cells'
@@ -13,12 +13,14 @@ const FIGURE = /^[\s\d.,%‰+¥￥$€£-]+$/
 const USUAL_SIZE = 21
 
 /** `near` begins with the nearest piece. */
-export function newTable(rows: Rows, near: readonly Piece[]): string {
+export function newTable(given: Rows, near: readonly Piece[]): string {
+  const rows = given.length > 1 && isFree(given[0]!) ? given.slice(1) : given
+  const isHeaded = hasHead(given)
   // Photos side by side are no list.
   const lists = rows[0]!.every(isPictureAlone) ? [] : near.flatMap(listFrom)
   const twin = lists.find(({ head }) => head.map(({ text }) => text).join() === rows[0]!.join())
   const like = twin ?? lists[0]
-  if (!like) return plainTable(rows)
+  if (!like) return plainTable(given)
   const [, size = USUAL_SIZE] = /<w:sz w:val="(\d+)"/.exec(like.row[0]!.source) ?? []
   const runs = rows.map(cells => cells.map(cell => emphasisRuns(cell)))
   const room = like.widths.reduce((sum, width) => sum + width, 0)
@@ -26,10 +28,11 @@ export function newTable(rows: Rows, near: readonly Piece[]): string {
   const widths = twin ? like.widths : shares().map(share => Math.floor(share * room))
   const written = rows.map((texts, at) => {
     const cells = texts.map((text, column) => {
-      const { source } = at === 0 ? (like.head[column] ?? like.head.at(-1)!) : cellLike(like.row, text, column)
+      const { source } =
+        at === 0 && isHeaded ? (like.head[column] ?? like.head.at(-1)!) : cellLike(like.row, text, column)
       return newCell(source, text).source.replace(/<w:tcW\b[^<>]*\/>/, `<w:tcW w:w="${widths[column]}" w:type="dxa"/>`)
     })
-    const opening = at === 0 ? like.opening : like.opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')
+    const opening = at === 0 && isHeaded ? like.opening : like.opening.replace(/<w:tblHeader\b[^<>]*\/>/, '')
     return `${opening}${cells.join('')}</w:tr>`
   })
   const columns = widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')
@@ -73,7 +76,7 @@ const cellLike = (row: readonly Cell[], text: string, column: number): Cell => {
 const plainTable = (rows: Rows): string =>
   table({
     rows: rows.map((cells, at) =>
-      cells.map(cell => emphasisRuns(cell).map(run => (at > 0 ? run : { ...run, bold: true }))),
+      cells.map(cell => emphasisRuns(cell).map(run => (at > 0 || !hasHead(rows) ? run : { ...run, bold: true }))),
     ),
     alignments: [],
     size: USUAL_SIZE,

@@ -81,6 +81,13 @@ export const textXml = (text: string): string =>
     .replaceAll('\n', '<w:br/>')
     .replaceAll('\t', '<w:tab/>')
 
+export const isFree = (cells: readonly string[]): boolean => cells.every(text => !text.trim())
+
+/** Markdown has no table without a head. Labels to stick on have none, and a form has free cells beside its own throughout. */
+export const hasHead = ([head = [], ...rows]: readonly (readonly string[])[]): boolean =>
+  !isFree(head) &&
+  head.every((text, column) => column === 0 || text.trim() || rows.every(cells => cells[column]?.trim()))
+
 /** As wide as the text, with lines around every cell. The head stands again on each page that the table goes on to. */
 export function table({ rows: [head = [], ...rows], alignments, size, look = {} }: Table): string {
   const room = Math.floor(TEXT_WIDTH / (size * 5))
@@ -88,14 +95,17 @@ export function table({ rows: [head = [], ...rows], alignments, size, look = {} 
   const row = (cells: Table['rows'][number], lookOf: (column: number) => Look, properties = '') =>
     `<w:tr><w:trPr><w:cantSplit/>${properties}</w:trPr>` +
     `${cells.map((runs, column) => cell(runs, widths[column]!, lookOf(column))).join('')}</w:tr>`
+  const textsOf = (cells: Table['rows'][number]) => cells.map(runs => runs.map(({ text }) => text).join(''))
+  const texts = textsOf(head)
   // Photos side by side are no list.
-  const isGallery = head.every(runs => isPictureAlone(runs.map(({ text }) => text).join('')))
-  // Markdown has no table without a head.
-  const hasHead = rows.length === 0 || head.some(runs => runs.some(({ text }) => text.trim()))
+  const isGallery = texts.every(isPictureAlone)
+  const first = hasHead([texts, ...rows.map(textsOf)])
+    ? row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>')
+    : row(head, column => ({ ...look, alignment: alignments[column] }))
   return (
     `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/>${isGallery ? NO_BORDERS : BORDERS}` +
     `${TABLE_MARGINS}</w:tblPr><w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>` +
-    (hasHead ? row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>') : '') +
+    (isFree(texts) && rows.length > 0 ? '' : first) +
     `${rows.map(cells => row(cells, column => ({ ...look, alignment: isGallery ? 'center' : alignments[column] }))).join('')}</w:tbl>`
   )
 }

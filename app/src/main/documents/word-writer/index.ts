@@ -12,7 +12,7 @@ import type { Picture } from './pictures'
 import { stylesXml } from './styles'
 import { fingerprint } from './untouched'
 
-export { escaped, type Look, onNewPage, paragraph, table, textXml } from './content'
+export { escaped, hasHead, isFree, type Look, onNewPage, paragraph, table, textXml } from './content'
 export { linesAboveNotes, noteXml, withMark } from './notes'
 export { lengthOf, type Picture, pictureXml, readPicture } from './pictures'
 export { isPictureAlone, pictureLetter, scaled, withPictureLetters, withPicturesInCells } from './pictures-in-cells'
