@@ -84,7 +84,8 @@ function columnsIn(rows: readonly Row[], isMerged: boolean): Columns {
   const same = [...head!.cells.keys()]
   // A row alone may have lost free cells, but no column.
   if (rows.length === 1 && width < count) return same
-  const inOrder = width === count && (head!.now ? isMerged && inNewOrder(head!.cells, head!.now) : same)
+  const inOrder =
+    width === count && (head!.now ? (isMerged || said.length > 1) && inNewOrder(head!.cells, head!.now) : same)
   if (inOrder) return inOrder
   // Without the head, a row alone shows no columns, nor do rows that differ in them.
   if (!head!.now && (said.length < 2 || said.some(({ now }) => now!.length !== width))) return same

@@ -65,7 +65,7 @@ export function withColumns(
       const merged = merge === BEGINNING || !text.trim() ? merge : ''
       const free = last && !last.text.trim() && text.trim() ? cells.findLast(cell => cell.text.trim()) : undefined
       const cell = newCell((free ?? last ?? own[0]!).source, text, merged)
-      const shaded = inUsualShade(cell.source, own)
+      const shaded = inUsualShade(cell.source, own).replace('<w:tcW', `$&${NEW}`)
       const source = merged && merged !== BEGINNING ? marked(shaded, { says: '' }) : shaded
       cells.push({ ...cell, source, width: 1, of: undefined, owner })
     }
@@ -94,6 +94,8 @@ export function withColumns(
 
 const ANEW = ' w:columns="anew"'
 
+const NEW = ' w:new="1"'
+
 /** Marks a row with other columns, until all rows of its table have them. */
 export const inNewColumns = (row: string): string => row.replace('<w:tr', `$&${ANEW}`)
 
@@ -106,6 +108,10 @@ const sumOf = (widths: readonly number[]): number => widths.reduce((sum, width) 
 export function fittedTable(marked: string): string {
   if (!marked.includes(ANEW)) return marked
   const table = marked.replaceAll(ANEW, '')
+  return withWidths(table).replaceAll(NEW, '')
+}
+
+function withWidths(table: string): string {
   const [element] = elementsIn(table)
   if (element?.name !== 'w:tbl') return table
   const parts = elementsIn(element.source.slice(...element.inner))
@@ -118,8 +124,9 @@ export function fittedTable(marked: string): string {
   const own = even.map(({ source }) => Number(/<w:tcW\b[^<>]*\bw:w="(\d+)"/.exec(childIn(source, 'w:tcPr'))?.[1] ?? 0))
   const widths = widthsWithin(
     sumOf(old),
-    own.every(width => width > 0) ? own : own.map(() => 1),
+    own,
     needsIn(rows, columns),
+    even.map(({ source }) => source.includes(NEW)),
   )
   const fitted = parts.map(({ name, source }) => {
     if (name === 'w:tblGrid')
@@ -140,23 +147,46 @@ export function fittedTable(marked: string): string {
   return element.source.slice(0, element.inner[0]) + fitted.join('') + table.slice(element.inner[1])
 }
 
-function widthsWithin(room: number, own: readonly number[], needs: readonly number[]): number[] {
-  const spare = own.map((width, at) => Math.max(0, width - needs[at]!))
-  const over = sumOf(own) - room
+function widthsWithin(
+  room: number,
+  own: readonly number[],
+  needs: readonly Need[],
+  isNew: readonly boolean[],
+): number[] {
+  if (own.includes(0)) return own.map(() => Math.round(room / own.length))
+  const least = own.map((width, at) => (isNew[at] ? 0 : Math.min(width, needs[at]!.most)))
+  const left = (room - sumOf(least)) / isNew.filter(Boolean).length
+  const even = room / own.length
+  // A new one that says nothing below its head is there to be written in.
+  const wide = own.map((width, at) => {
+    const { most, filled } = needs[at]!
+    return isNew[at] ? Math.min(filled > 1 ? most : Math.max(most, even), Math.max(left, even)) : width
+  })
+  const spare = wide.map((width, at) => width - (isNew[at] ? width : least[at]!))
+  const over = sumOf(wide) - room
   const part = over > 0 ? Math.min(1, over / Math.max(1, sumOf(spare))) : 0
-  const widths = own.map((width, at) => width - part * spare[at]!)
+  const widths = wide.map((width, at) => width - part * spare[at]!)
   return widths.map(width => Math.round((width * room) / sumOf(widths)))
 }
 
-/** How much room a column's longest line takes, with the cell's edges. */
-function needsIn(rows: readonly (readonly Wide[])[], columns: number): number[] {
-  const needs = Array<number>(columns).fill(0)
+interface Need {
+  /** For its longest line, with the edges of its cell. */
+  most: number
+  /** How many of its cells say something. */
+  filled: number
+}
+
+function needsIn(rows: readonly (readonly Wide[])[], columns: number): Need[] {
+  const needs = Array.from({ length: columns }, (): Need => ({ most: 0, filled: 0 }))
   for (const cells of rows) {
     for (const [at, column] of startsOf(cells).entries()) {
       const { source, width } = cells[at]!
       const size = Number(/<w:sz w:val="(\d+)"/.exec(source)?.[1] ?? 21)
-      const lines = source.split('</w:p>').map(line => widthOf(wordsIn(line)))
-      if (width === 1) needs[column] = Math.max(needs[column]!, 5 * size * Math.max(...lines) + 240)
+      const line = Math.max(...source.split('</w:p>').map(paragraph => widthOf(wordsIn(paragraph))))
+      const need = needs[column]!
+      if (width > 1) continue
+      need.most = Math.max(need.most, 5 * size * line + 240)
+      if (line > 0) need.filled++
     }
   }
   return needs
