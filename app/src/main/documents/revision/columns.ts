@@ -28,8 +28,7 @@ export function inColumns(
     })
     const count = rows[0]!.cells.length
     if (rows.some(({ cells }) => cells.length !== count)) continue
-    const isMerged = places.some(own => lines[own]!.starts || lines[own]!.typed !== undefined)
-    const columns = columnsIn(rows, isMerged)
+    const columns = columnsIn(rows)
     const isSame = columns.length === count && columns.every((old, place) => old === place)
     for (const { own, cells, now } of rows) {
       if (plan.removed.has(own) || (!now && isSame)) continue
@@ -76,7 +75,7 @@ function readIn(columns: Columns, now: readonly string[], own: readonly string[]
 }
 
 /** Which of the old ones each of the new ones is. */
-function columnsIn(rows: readonly Row[], isMerged: boolean): Columns {
+function columnsIn(rows: readonly Row[]): Columns {
   const [head] = rows
   const count = head!.cells.length
   const said = rows.filter(({ now }) => now)
@@ -84,8 +83,7 @@ function columnsIn(rows: readonly Row[], isMerged: boolean): Columns {
   const same = [...head!.cells.keys()]
   // A row alone may have lost free cells, but no column.
   if (rows.length === 1 && width < count) return same
-  const inOrder =
-    width === count && (head!.now ? (isMerged || said.length > 1) && inNewOrder(head!.cells, head!.now) : same)
+  const inOrder = width === count && (head!.now ? said.length > 1 && inNewOrder(head!.cells, head!.now) : same)
   if (inOrder) return inOrder
   // Without the head, a row alone shows no columns, nor do rows that differ in them.
   if (!head!.now && (said.length < 2 || said.some(({ now }) => now!.length !== width))) return same

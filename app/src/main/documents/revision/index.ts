@@ -8,8 +8,11 @@
  *
  * `lines.ts` says what two lines have in common, `alignment.ts` which belong together, and `compared.ts` holds both texts
  * side by side. `plan.ts` lists the steps that decide what stays, goes and comes. A body carries that out in its own form:
- * `text-body.ts`, `csv-body.ts`, and for Word files the folder `word-revision`, which begins at `word-file.ts`. In tables,
- * `forms.ts` finds the free cells that values belong in, and `columns.ts` the columns that come or go.
+ * `text-body.ts`, `csv-body.ts`, and for Word files the folder `word-revision`, which begins at `word-file.ts`.
+ *
+ * Whoever quotes rows of a table and writes new ones has said what stands in each cell. `columns.ts` finds which columns come
+ * and go with them, and `rows-in-order.ts` which rows change places. Only where a label is quoted alone, `forms.ts` looks for
+ * the room beside it.
  */
 import { documentIn } from '../answered-text'
 import { type Body, type Changed, type NewLine, type Plan, placesIn, withChanges } from './body'
