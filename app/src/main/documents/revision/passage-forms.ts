@@ -54,9 +54,6 @@ export const hasAskedPassages = (answer: string): boolean =>
 /** Whether some of it stands under a label such as "修改后：". */
 export const hasNowLabel = (answer: string): boolean => NOW_LABEL.test(answer)
 
-/** What stands before the first one. */
-export const beforePassages = (answer: string): string => answer.split(OLD_LABEL)[0]!
-
 export function passagesIn(answer: string): Passage[] {
   const asked = askedPassages(answer)
   return asked.length > 0 ? asked : labelledPassages(answer)

@@ -6,7 +6,7 @@ import { withoutEmphasis } from '../emphasis'
 import { type Line, likeness, numberAt, numberOf, spokenOf, withoutNumber } from './lines'
 import type { Passage } from './passage-forms'
 import { sectionsIn } from './sections'
-import { type Wanted, Wish, wordsOf } from './wish'
+import { type Wanted, wordsOf } from './wish'
 
 /** A pair as lines. */
 export interface Quotation {
@@ -23,9 +23,8 @@ export class Decisions {
   private readonly _isSure: boolean
   /** Those that pairs give to other lines. What had one of them before has another now. */
   private readonly _numbers: ReadonlySet<string>
-  readonly wish: Wish
 
-  constructor(lines: readonly Line[], wanted: Wanted, passages: readonly Passage[]) {
+  constructor(wanted: Wanted, passages: readonly Passage[]) {
     const numbersIn = (text: string) =>
       withoutEmphasis(text)
         .split('\n')
@@ -35,7 +34,6 @@ export class Decisions {
     )
     this._words = wordsOf(wanted)
     this._isSure = typeof wanted !== 'string' && wanted.isAll === true
-    this.wish = new Wish(this._words, lines)
   }
 
   /** Whoever gives a name alone means it wherever it stands, and whoever means one place quotes its sentence. */

@@ -37,7 +37,7 @@ export function withQuoted(
     const own = placesOf(text, passage.old).some(at => isLine(text, at, passage.old)) ? quoted[0] : undefined
     return { passage, quoted, now: linesIn(passage.now), own }
   })
-  const found = changesIn(text, quotations, new Decisions(linesIn(text), wish, passages))
+  const found = changesIn(text, quotations, new Decisions(wish, passages))
   const isQuoted = withoutHalves(quotations, index => found[index] !== undefined)
   const changes = found.flatMap((each, index) => (isQuoted[index] ? each! : []))
   const others = passages.filter((_, index) => !isQuoted[index])
