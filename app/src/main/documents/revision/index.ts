@@ -90,9 +90,7 @@ function asRow(line: NewLine): NewLine {
 /** The same of what a model has written: pairs of passages, the text or a part of it. */
 export function bodyWithAnswer(body: Body, answer: string, wish: Wanted, read = linesIn): Changed {
   const old = linesOf(body)
-  const text = textOf(old)
-  // A text may show changes itself.
-  const passages = hasAskedPassages(answer) || passagesIn(text).length === 0 ? passagesIn(answer) : []
+  const passages = passagesIn(answer)
   if (passages.length === 0) {
     const written = withOwnPictures(old, answer)
     const version = withoutRemarks(asInText(read(documentIn(written)), old), old, wordsOf(wish))

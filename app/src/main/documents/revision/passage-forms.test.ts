@@ -18,24 +18,10 @@ test.each([
     `**【原文】**付款期限为30天**【改为】**付款期限为45天\n**【原文】**违约金为1%**【改为】**违约金为3%（比例由1%改为3%）\n**【完】**`,
   ],
   ['half quotations', '【原文】30天\n【改为】45天\n【原文】1%\n【改为】3%'],
-  ['English labels', `Original: ${PAYMENT}\nRevised: ${LATER}\n\nOriginal: ${PENALTY}\nRevised: ${MORE}`],
-  ['titles with numbers', `修改一\n原文：${PAYMENT}\n修改后：${LATER}\n\n修改二\n原文：${PENALTY}\n修改后：${MORE}`],
-  [
-    'reasons under a label of their own',
-    `**修改前：** ${PAYMENT}\n**修改后：** ${LATER}（原为30天）\n**说明：** 供应商同意。\n\n**修改前：** ${PENALTY}\n**修改后：** ${MORE}\n**说明：** 与总部一致。`,
-  ],
-  ['labels in one line', `[Original] ${PAYMENT} / [Revised] ${LATER}\n[Original] ${PENALTY} / [Revised] ${MORE}`],
   ['the changed part alone', `（前略）\n\n${LATER}\n\n${MORE}\n\n（后略）`],
 ])('%s', (_what, answer) => {
   const { content, unplaced } = changedText(CONTRACT, answer, '付款期限改为45天，违约金改为3%')
   expect([content, unplaced]).toEqual([CONTRACT.replace('30', '45').replace('1%', '3%'), []])
-})
-
-test('a line with a label of its own is text, though it may look like a reason', () => {
-  const now = `${LATER}\n说明：以到账日为准。`
-  expect(changedText(CONTRACT, `修改前：${PAYMENT}\n修改后：${now}`, '加上说明').content).toContain(
-    '说明：以到账日为准。',
-  )
 })
 
 test.each([

@@ -36,16 +36,9 @@ export const passagesAsked = (end = END): string =>
   `新增整段、整条或表格的整行时，写${OLD}照抄它前面的那一段或那一行${MORE}只写新增的内容。` +
   `全部写完后另起一行写${end}。没有改动的内容不要写，软件会把这些改动写进原文档，其余原样保留。`
 
-const OLD_WORDS = '原文|原句|原条款|原内容|修改前|改动前|改前|original(?: text)?|before'
-const NOW_WORDS = '改为|修改为|现改为|修改后|改动后|改后|revised(?: text)?|modified|changed to|after'
-/** Asked or not, some show what stood there and what stands there now. */
-const labelled = (words: string): string =>
-  `(?:^|[ \\t]/[ \\t])[ \\t*#>-]*(?:\\d{1,2}[.、][ \\t]*)?(?:\\[(?:${words})\\][：:]?|(?:${words})[^\\n：:。，]{0,8}[：:])[\\s*]*`
-const OLD_LABEL = new RegExp(`${OLD}|${labelled(OLD_WORDS)}`, 'im')
-const NOW_LABEL = new RegExp(`${NOW}|${labelled(NOW_WORDS)}`, 'im')
-
-/** A third label, for why it was changed, is in bold like the others. "说明：" alone may be text. */
-const REASON_LABEL = /^[ \t]*\*\*(?:修改|改动)?(?:说明|理由|原因|reason|explanation)(?:[：:]\*\*|\*\*[：:])/im
+/** "**修改后：**" and "Revised text:", which may show a change in any other form. */
+const NOW_LABEL =
+  /^[ \t*#>-]*(?:\d{1,2}[.、][ \t]*)?\[?(?:改为|修改为|现改为|修改后|改动后|改后|revised(?: text)?|modified|changed to|after)(?:\][：:]?|[^\n：:。，]{0,8}[：:])/im
 
 /** Whoever writes them as asked has been asked for a change. */
 export const hasAskedPassages = (answer: string): boolean =>
@@ -53,11 +46,6 @@ export const hasAskedPassages = (answer: string): boolean =>
 
 /** Whether some of it stands under a label such as "修改后：". */
 export const hasNowLabel = (answer: string): boolean => NOW_LABEL.test(answer)
-
-export function passagesIn(answer: string): Passage[] {
-  const asked = askedPassages(answer)
-  return asked.length > 0 ? asked : labelledPassages(answer)
-}
 
 /** Some set them in bold. */
 const ASKED = new RegExp(`(\\*\\*)?(${OLD}|${NOW}|${MORE}|${END})[：:]?\\1[：:]?`, 'g')
@@ -73,19 +61,18 @@ function withPlainLabels(answer: string): string {
   })
 }
 
-function askedPassages(answer: string): Passage[] {
+export function passagesIn(answer: string): Passage[] {
   if (!hasAskedPassages(answer)) return []
-  const [before = '', ...pairs] = withPlainLabels(answer).split(OLD)
-  const isTitled = areTitled(before, pairs)
+  const [, ...pairs] = withPlainLabels(answer).split(OLD)
   const passages = pairs.flatMap((pair, at): Passage[] => {
-    const label = ASKED_NOW.exec(pair) ?? NOW_LABEL.exec(pair)
+    const label = ASKED_NOW.exec(pair)
     if (!label) return []
     const said = pair.slice(label.index + label[0].length)
     // Only what begins a line of its own shows how far it is indented.
     const old = withoutBlanks(pair.slice(0, label.index), /^[ \t]*\S/.test(said))
     const { text, isClosed } = beforeEnd(said, old)
     const isLast = at === pairs.length - 1
-    const written = isLast ? withoutTalk(text) : isClosed ? text : withoutTitle(text, old, isTitled)
+    const written = isLast ? withoutTalk(text) : isClosed ? text : withoutTitle(text, old)
     // Some say in one pair how a passage shall read, and what comes behind it.
     return written.split(MORE).flatMap((each, place) => {
       const isMore = label[0] === MORE || place > 0
@@ -131,35 +118,11 @@ function beforeEnd(said: string, old: string): { text: string; isClosed: boolean
 }
 
 /** Above the next pair some say what it is: "在7.3后新增：". */
-function withoutTitle(now: string, old: string, isTitled: boolean): string {
+function withoutTitle(now: string, old: string): string {
   const said = now.trimEnd()
   const [text, title] = [said.slice(0, said.lastIndexOf('\n') + 1), said.slice(said.lastIndexOf('\n') + 1)]
-  return isTitled || (/\n[^\S\n]*\n$/.test(text) && /[：:]$/.test(title) && !old.includes(title))
-    ? text.trimEnd() || now
-    : now
-}
-
-function labelledPassages(answer: string): Passage[] {
-  const [before = '', ...pairs] = answer.split(OLD_LABEL)
-  const isTitled = areTitled(before, pairs)
-  const passages = pairs.flatMap((pair, at) => {
-    const [old = '', now] = pair.split(NOW_LABEL).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
-    if (now === undefined) return []
-    const [said = ''] = REASON_LABEL.test(old) ? [now] : now.split(REASON_LABEL)
-    return passageOf(old, at < pairs.length - 1 ? withoutTitle(said, old, isTitled) : said.trimEnd())
-  })
-  const last = passages.at(-1)
-  if (last) last.now = withoutTalk(last.now)
-  return passages
-}
-
-const TITLE =
-  /^(?!.*[。；.;]$)(?:#+ |\*\*(?=.*\*\*$)|(?=\d{1,2}[.)、](?!\d))|[^\d一二三四五六七八九十]{1,10}(?=[\d一二三四五六七八九十]))/
-/** What kind of title stands there last: many put one above each pair. A new clause may look like one, but for its stop. */
-const headAtEnd = (text: string): string | undefined => TITLE.exec(text.trim().split('\n').at(-1)!)?.[0]
-function areTitled(before: string, pairs: readonly string[]): boolean {
-  const head = headAtEnd(before)
-  return head !== undefined && pairs.slice(0, -1).every(pair => headAtEnd(pair) === head)
+  const isTitle = /\n[^\S\n]*\n$/.test(text) && /[：:]$/.test(title) && !old.includes(title)
+  return isTitle ? text.trimEnd() : now
 }
 
 const passageOf = (old: string, now: string): Passage[] =>

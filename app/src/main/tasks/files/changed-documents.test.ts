@@ -97,8 +97,8 @@ test.each([
 })
 
 test.each([
-  ['Original: 六十日内交货。\nRevised: 三十日内交货。\n\nLet me know if you need anything else.'],
-  ['原文：乙方应在六十日内交货。\n修改后：乙方应在三十日内交货。\n\n如果还有其他需要，请随时告诉我。'],
+  ['【原文】六十日内交货。\n【改为】三十日内交货。\n\nLet me know if you need anything else.'],
+  ['【原文】乙方应在六十日内交货。\n【改为】乙方应在三十日内交货。\n\n如果还有其他需要，请随时告诉我。'],
 ])('what is said behind a change stays out of the document: %s', async answer => {
   const talk = answer.split('\n').at(-1)!
   await using server = await startModelServer(request =>
@@ -113,6 +113,7 @@ test.each([
 })
 
 test.each([
+  ['**原文：**\n乙方应在六十日内交货。\n\n**修改后：**\n乙方应在三十日内交货。', changed[2]],
   ['Current: 乙方应在六十日内交货。\nUpdated: 乙方应在三十日内交货。', changed[2]],
   ['1. 交期\n   From: "乙方应在六十日内交货。"\n   To: "乙方应在三十日内交货。"', changed[2]],
   ['第一批：六十日内交货。\n第二批：三十日内交货。', '第二条 第一批六十日、第二批三十日内交货。'],

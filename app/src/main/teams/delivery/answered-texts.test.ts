@@ -16,9 +16,9 @@ test.each([
   ['a pair of passages', answers('【原文】六十日【改为】三十日【完】'), null, '【原文】六十日【改为】三十日【完】'],
   [
     'a pair with an offer behind it',
-    answers('Original: 六十日\nRevised: 三十日\n\nLet me know if you need anything else!'),
+    answers('【原文】六十日\n【改为】三十日\n\nLet me know if you need anything else!'),
     'none',
-    'Original: 六十日\nRevised: 三十日',
+    '【原文】六十日\n【改为】三十日',
   ],
   ['nothing', answers('（模型未输出文本）'), null, ''],
   [
