@@ -50,6 +50,16 @@ test('a number that Word holds in parts says another one', () => {
   expect(wordsIn(withWords(source, '发货2,316单。', '发货1,870单。', true)!)).toBe('发货1,870单。')
 })
 
+test('each line of an address says something else now', () => {
+  const address = (...lines: string[]) => `<w:p><w:r><w:t>${lines.join('</w:t><w:br/><w:t>')}</w:t></w:r></w:p>`
+  const [old, now] = [
+    ['Mr Peter Lowe', '8 Chapel Rise'],
+    ['Mrs Jean Abbott', '31 Dene Road'],
+  ] as const
+  const changed = withWords(address(...old), old.join('\n'), now.join('\n'), true)!
+  expect(wordsIn(changed)).toBe(now.join('\n'))
+})
+
 test('the lines of a cell, which its row shows as one, stay apart', () => {
   const cell = ['1.', '2.', '签名：'].map(text => `<w:p>${run(text)}</w:p>`).join('')
   const changed = withWords(cell, '1. 2. 签名：', '1. 未扫腕带。 2. 放错药盘。 签名：沈静', true)!

@@ -5,7 +5,7 @@
  */
 import { scriptText, underlined } from '../office-file/runs'
 import { decodeEntities } from '../office-file/xml'
-import { carriedOver, type Difference, differencesInLine, tokensIn, withDifferences } from '../revision/wording'
+import { carriedOver, type Difference, differencesInLines, tokensIn, withDifferences } from '../revision/wording'
 import { isOn } from '../word-file/styles'
 import { SIGNS, signOf, tickOf } from '../word-file/symbols'
 import { escaped } from '../word-writer'
@@ -294,7 +294,7 @@ function textsWith(segments: readonly Segment[], now: string, isQuoted: boolean)
   for (let length = 0; starts.length < texts.length; length += texts[starts.length - 1]!.length) starts.push(length)
   const isAlone = segments.every(({ isText, text }) => !isText && text)
   const isIndexed = segments.some(({ look }) => raisedIn(look) !== 0)
-  const differences = differencesInLine(old, now, isQuoted)
+  const differences = differencesInLines(old, now, isQuoted)
   for (const difference of differences.reverse()) {
     // Of CODMn in place of CODCr, only the index is new.
     const { start, end, text } = isIndexed ? withoutEqualLetters(old, difference) : difference
