@@ -5,7 +5,7 @@
 import type { Plan } from './body'
 import type { Compared } from './compared'
 import { NOTE_AT_START, saysTheSame } from './lines'
-import { endOfText, isNext } from './sections'
+import { endOfText, isNext, linesOf } from './sections'
 import type { Wish } from './wish'
 
 export function addNewLines(both: Compared, wish: Wish, plan: Plan): void {
@@ -44,6 +44,10 @@ function placeFor(both: Compared, wish: Wish, lines: readonly number[]): number 
   const isInTable = both.version[first]!.cells !== undefined && both.matches.size > 1
   if (!both.isAnchored && !isInTable && !wish.isMore) return undefined
   if (before < 0) return behind - 1
+  // A table's head that comes with a new row says no more than which table is meant.
+  const table = both.version[first]!.cells && both.tableOf(before)
+  const rows = table ? linesOf({ head: before + 1, end: table.end }) : []
+  if (table?.head === before && !rows.some(own => both.placeOf.has(own))) return table.end - 1
   const section = both.sections.find(({ head }) => head === before)
   // A heading that comes with a new text alone says where that belongs: behind what the section has already, unless that goes.
   const hasOthers = section && behind > before + 1 && behind >= section.end && !both.placeOf.has(before + 1)
