@@ -101,6 +101,43 @@ test('pictures come into cells, and side by side, no wider than their places', a
   expect(Math.max(...shown[1])).toBeLessThan(12)
 })
 
+test.each([
+  [
+    'become smaller',
+    `${A}{width=2cm}\t${B}{width=2cm}`,
+    [
+      ['塔吊', 2],
+      ['配电柜', 2],
+    ],
+  ],
+  [
+    'change places',
+    `${B}\t${A}`,
+    [
+      ['配电柜', 5],
+      ['塔吊', 5],
+    ],
+  ],
+  ['go', `\t${B}`, [['配电柜', 5]]],
+])('pictures side by side %s', async (_what, now, wanted) => {
+  const folder = scratchDir()
+  const file = join(folder, '简报.docx')
+  const [tower, panel] = [11, 22].map(width => writePicture(join(folder, `${width}.png`), width))
+  const markdown = `| ![塔吊](${tower}){width=5cm} | ![配电柜](${panel}){width=5cm} |\n|---|---|\n| 图1 | 图2 |\n\n完`
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  expect(await readDocumentText('docx', file)).toContain(`${A}\t${B}`)
+  const pieces: Uint8Array[] = []
+  const version = { text: `【原文】${A}\t${B}【改为】${now}\n【完】` }
+  const changing = changedWordFile({ file, version, wish: '两张照片改一下' })
+  let next = await changing.next()
+  for (; !next.done; next = await changing.next()) pieces.push(next.value)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(next.value).toMatchObject({ unplaced: [], kept: [] })
+  expect(next.value.changes).toBeGreaterThan(0)
+  const shown = withDocx(file, 'show([[s._inline.docPr.get("descr"), round(s.width.cm, 1)] for s in d.inline_shapes])')
+  expect(shown).toEqual(wanted)
+})
+
 test('a new picture of a record is as wide as all others there', async () => {
   const folder = scratchDir()
   const file = join(folder, '记录.docx')

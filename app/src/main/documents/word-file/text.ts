@@ -18,10 +18,11 @@ const MOST_PIECES = 4096
 
 /** Where a picture stands in a line of its own, for whoever can't see it. Empty where none does. */
 export function drawnText({ runs, pictures: [picture] }: Paragraph): string {
-  if (!picture || runs.some(({ text }) => text.trim())) return ''
-  const name = (picture.words || picture.name).replace(/[\s〔〕]+/g, ' ').trim()
-  return pictureMark(truncate(name, MOST_SAID))
+  return !picture || runs.some(({ text }) => text.trim()) ? '' : markOfPicture(picture)
 }
+
+export const markOfPicture = ({ words, name }: Paragraph['pictures'][number]): string =>
+  pictureMark(truncate((words || name).replace(/[\s〔〕]+/g, ' ').trim(), MOST_SAID))
 
 /** A user who has a picture changed reads it, too. */
 export const pictureMark = (name: string): string =>
@@ -65,7 +66,7 @@ export class TextWriter {
 
   private _row(cells: Block[][], notes: Note[]): void {
     if (!isFrame(cells)) {
-      this._write(`${cells.map(cell => lineOf(cell, notes, this._isToChange ? '<br>' : ' ')).join('\t')}\n`)
+      this._write(`${cells.map(cell => lineOf(cell, notes, this._isToChange)).join('\t')}\n`)
       return
     }
     const inner = new TextWriter(this._isToChange)
@@ -99,21 +100,22 @@ function isFrame([first = [], ...others]: Block[][]): boolean {
 
 export const noteText = ({ label, blocks }: Note): string => `${label} ${lineOf(blocks)}`
 
-/** A cell must not break its row, nor move the ones behind it. */
-export function lineOf(blocks: Block[], notes: Note[] = [], end = ' '): string {
+/** A cell must not break its row, nor move the ones behind it. Whoever changes it reads where its lines end and pictures stand. */
+export function lineOf(blocks: Block[], notes: Note[] = [], isToChange = false): string {
   const linesOf = (block: Block): string[] => {
     if ('rows' in block) {
       const rows = block.rows.map(cells => cells.map(cell => lineOf(cell, notes)).filter(Boolean))
       return [rows.map(cells => cells.join(' ')).join('；')]
     }
     notes.push(...block.notes)
-    return [paragraphText(block), ...block.boxes.flatMap(linesOf)]
+    const text = (isToChange && drawnText(block)) || paragraphText(block)
+    return [text, ...block.boxes.flatMap(linesOf)]
   }
   return blocks
     .flatMap(linesOf)
     .map(line => line.trim())
     .filter(Boolean)
-    .join(end)
+    .join(isToChange ? '<br>' : ' ')
     .replace(TABS, ' ')
 }
 

@@ -16,6 +16,13 @@ interface Sized {
   changes: number
 }
 
+/** Nothing where it says no size. */
+export function inSize(source: string, look: string): string | undefined {
+  const own = Number(/<wp:extent\b[^<>]*\bcx="(\d+)"/.exec(source)?.[1])
+  const scale = Number(SCALE.exec(look)?.[1]) / 100 || lengthOf(widthIn(look)) / own
+  return own && scale ? scaled(source, scale) : undefined
+}
+
 /** `bodyOf` reads the content, which takes its time. */
 export function withSizes(content: string, text: string, bodyOf: (content: string) => Body): Sized {
   const sized = { content, text, changes: 0 }
@@ -23,12 +30,11 @@ export function withSizes(content: string, text: string, bodyOf: (content: strin
   sized.text = text.replace(SIZED, (said: string, mark: string, look: string) => {
     const at = pieces.findIndex(({ lines: [line] }) => line?.drawn === mark)
     const { source = '' } = pieces[at] ?? {}
-    const own = Number(/<wp:extent\b[^<>]*\bcx="(\d+)"/.exec(source)?.[1])
-    const scale = Number(SCALE.exec(look)?.[1]) / 100 || lengthOf(widthIn(look)) / own
-    if (!own || !scale) return said
+    const changed = inSize(source, look)
+    if (!changed) return said
     // Two may have one name.
     pieces.splice(at, 1)
-    sized.content = sized.content.replace(source, () => scaled(source, scale))
+    sized.content = sized.content.replace(source, () => changed)
     sized.changes++
     return mark
   })

@@ -21,6 +21,7 @@ import { picturesNamedIn } from './named-pictures'
 import { NewComments } from './new-comments'
 import { hasNumberReferences, withTrueReferences } from './number-references'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
+import { withCellPictures } from './pictures-of-cells'
 import { withCellsPlaced } from './placed-cells'
 import { withoutComments } from './quoted-comments'
 import { withNotes } from './quoted-notes'
@@ -75,10 +76,11 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
         body = given
         return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
       }
-      const exchanged = withExchangedPictures(given, written, bodyOf)
+      const cells = withCellPictures(given, written)
+      const exchanged = withExchangedPictures(cells.content, cells.text, bodyOf)
       const sized = withSizes(exchanged.content, exchanged.text, bodyOf)
       const { content: own, text } = sized
-      const changes = exchanged.changes + sized.changes
+      const changes = cells.changes + exchanged.changes + sized.changes
       body = own
       const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
       const said = NAMES_TAGS.test(own) ? typed : withoutTags(typed.replace(/^.*[\t|].*$/gm, withBreaksInCells))
@@ -89,7 +91,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
       const inCells = withCellsPlaced(placed.content, typed, bodyOf)
       const moved = withMovedPictures(inCells.content, own, typed, bodyOf)
       const all = changes + answered.changes + placed.changes + inCells.changes + moved.changes
-      return take({ ...answered, content: moved.content, changes: all }, own)
+      return take({ ...answered, content: cells.drawn(moved.content), changes: all }, own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
     if (other) {

@@ -31,14 +31,20 @@ export const isPictureAlone = (text: string): boolean => text.trim().replace(LET
 export const withPicturesInCells = (xml: string, paragraphs: readonly string[]): string =>
   paragraphs.length === 0
     ? xml
-    : xml.replace(LETTER, (letter, at: number) => {
-        const paragraph = paragraphs[letter.charCodeAt(0) - FIRST] ?? ''
-        const [start, end] = ['<w:drawing>', '</w:drawing>'].map(tag => paragraph.indexOf(tag)) as [number, number]
-        const cell = xml.lastIndexOf('<w:tcW ', at)
-        const isInCell = cell > xml.lastIndexOf('</w:tc>', at)
-        const [, width] = (isInCell && /^<w:tcW\b[^<>]*\bw:w="(\d+)"/.exec(xml.slice(cell, at))) || []
-        const own = Number(/<wp:extent cx="(\d+)"/.exec(paragraph)?.[1])
-        const scale = width ? Math.min(1, ((Number(width) - MARGINS) * UNITS) / own) : 1
-        const drawing = scaled(paragraph.slice(start, end + '</w:drawing>'.length), scale)
-        return start < 0 ? letter : `</w:t>${drawing}<w:t xml:space="preserve">`
-      })
+    : xml
+        .replace(LETTER, (letter, at: number) => {
+          const paragraph = paragraphs[letter.charCodeAt(0) - FIRST] ?? ''
+          const [start, end] = ['<w:drawing>', '</w:drawing>'].map(tag => paragraph.indexOf(tag)) as [number, number]
+          const cell = xml.lastIndexOf('<w:tcW ', at)
+          const isInCell = cell > xml.lastIndexOf('</w:tc>', at)
+          const [, width] = (isInCell && /^<w:tcW\b[^<>]*\bw:w="(\d+)"/.exec(xml.slice(cell, at))) || []
+          const own = Number(/<wp:extent cx="(\d+)"/.exec(paragraph)?.[1])
+          const scale = width ? Math.min(1, ((Number(width) - MARGINS) * UNITS) / own) : 1
+          // One that just fills its cell stays as it is.
+          const drawing = scaled(paragraph.slice(start, end + '</w:drawing>'.length), scale > 0.95 ? 1 : scale)
+          return start < 0 ? letter : `</w:t>${drawing}<w:t xml:space="preserve">`
+        })
+        .replaceAll(`${NOTHING}<w:drawing>`, '<w:drawing>')
+        .replaceAll(`</w:drawing>${NOTHING}`, '</w:drawing>')
+
+const NOTHING = '<w:t xml:space="preserve"></w:t>'
