@@ -1,7 +1,5 @@
 /** "表 3": Word counts tables and pictures in their captions. A new one is counted, too, or the next would have its number. */
-import { segmentsOf } from './paragraph-words'
-
-const COUNTER = /^\s*SEQ\b/i
+import { COUNTER, segmentsOf } from './paragraph-words'
 
 export interface Counted {
   before: string

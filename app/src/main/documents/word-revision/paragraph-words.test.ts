@@ -31,6 +31,12 @@ test.each([
   expect(changed.includes('instrText')).toBe(changed.includes('"begin"'))
 })
 
+test('a table that has another number is still counted by Word', () => {
+  const name = `<w:p>${run('表')}${field('SEQ 表', '2')}${run(' 前三大合同')}</w:p>`
+  expect(withWords(name, '表2 前三大合同', '表3 前三大合同', true)).toContain('SEQ 表')
+  expect(wordsIn(withWords(name, '表2 前三大合同', '表3 前三大合同', true)!)).toBe('表3 前三大合同')
+})
+
 test('the number of a page is no text that could stand on all of them', () => {
   expect(withWords(`<w:p>${PAGES}</w:p>`, '第1页', '第3页')).toBeUndefined()
 })

@@ -58,6 +58,9 @@ const OF_PAGES = /^\s*(?:PAGE|NUMPAGES|SECTION|SECTIONPAGES)\b/i
 /** To the number of the clause that has this bookmark. Whoever has changed the whole text sees whether it has that number. */
 export const NUMBER_REFERENCE = /^\s*REF\s+(\S+)\s.*\\[nrw]\b/i
 
+/** Of tables and pictures, in their captions. It may count another number now. */
+export const COUNTER = /^\s*SEQ\b/i
+
 interface Tag {
   name: string
   attributes: string
@@ -189,8 +192,12 @@ function withOtherWords(source: string, read: string, now: string, isQuoted: boo
         },
   )
   if (changed.length === 0) return source
-  const made = changed.flatMap(segment => segment.fields ?? [])
-  const fields = new Set(made.filter(({ code }) => !NUMBER_REFERENCE.test(code)))
+  const isCount = (code: string, text: string) => COUNTER.test(code) && /^<w:t[^<>]*>\d+$/.test(text)
+  const fields = new Set(
+    changed.flatMap(({ fields = [], text }) =>
+      fields.filter(({ code }) => !NUMBER_REFERENCE.test(code) && !isCount(code, text)),
+    ),
+  )
   const marks = [...fields].flatMap(field => field.marks).map(mark => ({ ...mark, text: withoutField(source, mark) }))
   const reworded = withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1')
   // A sentence in place of several entries has none of the tabs between them.
