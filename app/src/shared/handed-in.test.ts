@@ -19,6 +19,7 @@ test.each([
     '【原文】阿司匹林\t一片\n【改为】\t\n\n【原文】停药\n【改为】\n【完1234】\n\n【交付1234：21床.docx】\n【原文】标题\n【此后新增】【日期】\n\n【原文】一\n【改为】【原价】二',
     '阿司匹林\t一片 → （空）\n\n停药 → （空）\n\n\n**21床.docx**\n\n标题 ↓\n\n【日期】\n\n一 → 【原价】二',
   ],
+  ['a cell that joins the one above says nothing', '【原文】甲\t一\n【改为】乙\t〔并入上格〕\t二', '甲\t一 → 乙\t\t二'],
   ['a label in bold goes whole', '**【原文】**30天\n**【改为】**45天', '30天 → 45天'],
 ])('%s, also while the text comes sign by sign', (_what, changes, said) => {
   const shown = new ShownText()

@@ -82,6 +82,9 @@ const EMPTIED = /\ue001[\s*`：:]*(?=\ue000)/g
 /** What ends a line of a table's cell in such a passage, and what may become that. */
 const BREAK = /<br ?\/?>/gi
 const MAYBE_BREAK = /<(?:b(?:r ?\/?)?)?$/i
+/** What models write in a cell that is to go with the one above it. */
+export const JOINS_ABOVE = '〔并入上格〕'
+const MAYBE_JOIN = /〔(?:并(?:入(?:上格?)?)?)?$/
 const BEGUN = /^.\s*(?:$|交(?:$|付)|完(?:$|[\s\d])|原文?$|此(?:$|后(?:$|新(?:$|增$))))/
 /** No passage that is quoted is as long. */
 const LONGEST_PASSAGE = 4000
@@ -124,7 +127,7 @@ export class ShownText {
     const unmarked = text.replace(ANY_MARK, (_mark, name = '') => MARK + this._nextFile(name.trim()))
     this._isMarked ||= unmarked !== text
     const paired = this._isMarked ? this._withArrows(unmarked) : unmarked
-    return (this.hasPairs ? paired.replace(BREAK, ' ') : paired)
+    return (this.hasPairs ? paired.replace(BREAK, ' ').replaceAll(JOINS_ABOVE, '') : paired)
       .replace(IN_BOLD, '')
       .replace(MARKED_LINE, '')
       .replace(MARKED_WORDS, '')
@@ -177,7 +180,7 @@ function beginOfMark(text: string, isMarked: boolean): number {
   const last = Math.max(...['【', '[', '［'].map(bracket => text.lastIndexOf(bracket)))
   const tail = last < 0 ? '' : text.slice(last)
   const isBegun = (BEGUN.test(tail) && !/[】\]］\n]/.test(tail)) || (isMarked && MAYBE_CLOSING.test(tail))
-  const waiting = [/[\ue000-\ue002]/, ...(isMarked ? [MAYBE_BREAK] : [])].map(sign => text.search(sign))
+  const waiting = [/[\ue000-\ue002]/, ...(isMarked ? [MAYBE_BREAK, MAYBE_JOIN] : [])].map(sign => text.search(sign))
   let at = Math.min(
     isOpen ? passage : text.length,
     isBegun ? last : text.length,

@@ -219,17 +219,31 @@ test('a long table grows at its end alone, and its columns stay in line', async 
   expect(seen).toEqual({ isWhole: true, rows: 402, gaps: 0, standing: 300, places: 1, heads: 1 })
 })
 
-test('a cell shows its lines below each other, and no tag', async () => {
+test('lines that a tag parts stand below each other, also in a cell, and no tag is seen', async () => {
   const page = await openBox()
   const seen = await page.evaluate(() => {
     const box = document.querySelector<HTMLElement>('#box')!
-    const text = '| 联系人 | 电话 |\n|---|---|\n| **汪洋<br>经理** | 1 |\n| 汪洋<br/>经理 | 2 |\n| 汪洋 | 3 |\n'
+    const text =
+      '| 联系人 | 电话 |\n|---|---|\n| **汪洋<br>经理** | 1 |\n| 汪洋<br/>经理 | 2 |\n| 汪洋 | 3 |\n\n甲<br>乙\n'
     growing.showWriting(box, text)
     const heights = [...box.querySelectorAll('.set-row')].map(row => row.getBoundingClientRect().height)
     const tags = [...box.querySelectorAll('.set-break')].map(tag => tag.getBoundingClientRect().width)
-    return { isWhole: box.textContent === text, isTall: heights.map(height => height > 1.5 * heights[0]!), tags }
+    const [above, below] = ['甲', '乙'].map(sign => {
+      const range = document.createRange()
+      const walker = document.createTreeWalker(box, NodeFilter.SHOW_TEXT)
+      while (walker.nextNode())
+        if (walker.currentNode.textContent!.startsWith(sign)) range.selectNode(walker.currentNode)
+      return range.getBoundingClientRect()
+    })
+    const isBelow = below!.top >= above!.bottom - 1 && below!.left === above!.left
+    return {
+      isWhole: box.textContent === text,
+      isTall: heights.map(height => height > 1.5 * heights[0]!),
+      tags,
+      isBelow,
+    }
   })
-  expect(seen).toEqual({ isWhole: true, isTall: [false, true, true, false], tags: [0, 0] })
+  expect(seen).toEqual({ isWhole: true, isTall: [false, true, true, false], tags: [0, 0, 0], isBelow: true })
 })
 
 test('lines that begin with many blanks stay in view, and are copied as they are', async () => {

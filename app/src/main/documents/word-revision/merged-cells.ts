@@ -19,9 +19,6 @@ export const marked = (cell: string, mark: Mark): string =>
   cell.replace('<w:tc', () => `<w:tc w:mark="${encodeURIComponent(JSON.stringify(mark))}"`)
 const MARK = / w:mark="([^"]*)"/
 
-/** What stands in a cell that is to go with the one above it, as models are told. */
-export const JOINS_ABOVE = '〔并入上格〕'
-
 /** One that belongs to the cell above it. */
 export const cellBelow = (like: string): string =>
   `<w:tc>${childIn(like, 'w:tcPr').replace(MERGED, '')}<w:p/></w:tc>`.replace(BEFORE_MERGE, `$&${BELOW}`)

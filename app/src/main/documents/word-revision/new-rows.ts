@@ -1,10 +1,11 @@
 /** New rows of a table in a Word file. */
+import { JOINS_ABOVE } from '../../../shared/handed-in'
 import type { Piece } from '../revision/body'
 import type { Line } from '../revision/lines'
 import type { NewList } from '../revision/list-places'
 import { withoutItsNumber } from './cell-lines'
 import { inSizeOf, isBare, rowsOf, withLookOfWord } from './cell-looks'
-import { cellBelow, isGrouped, JOINS_ABOVE, marked } from './merged-cells'
+import { cellBelow, isGrouped, marked } from './merged-cells'
 import { wordsIn } from './paragraph-words'
 import {
   type Cell,

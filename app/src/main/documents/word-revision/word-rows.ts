@@ -1,10 +1,11 @@
 /** Rows of tables in Word files whose cells say something else, also in other columns. */
+import { JOINS_ABOVE } from '../../../shared/handed-in'
 import { emphasisRuns, withoutEmphasis } from '../emphasis'
 import { DRAWN, type NewLine } from '../revision/body'
 import { withBoldWords } from './asked-looks'
 import { linesSaying, withText } from './cell-lines'
 import { sourcesNear, withLookOfWord } from './cell-looks'
-import { isGrouped, JOINS_ABOVE, marked, withCellsIn } from './merged-cells'
+import { isGrouped, marked, withCellsIn } from './merged-cells'
 import { withControlsFilled } from './paragraph-words'
 import { inNewColumns, isParted, withColumns } from './row-columns'
 import { type Cell, MERGED, startsOf } from './word-cells'
