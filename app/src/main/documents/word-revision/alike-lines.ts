@@ -3,7 +3,7 @@
  * same sort in the same form: a place to sign looks like others, a question like questions, and a sentence like sentences.
  */
 import type { Piece } from '../revision/body'
-import { inUsualSigns, type Line, numberOf } from '../revision/lines'
+import { inUsualSigns, type Line, labelOf, numberOf } from '../revision/lines'
 import { kindOf } from '../revision/list-places'
 import { isNext } from '../revision/sections'
 import { lookOf, nameBefore } from './new-paragraph'
@@ -28,6 +28,14 @@ function sortOf(line: Line): 'sign' | 'label' | 'text' {
   return /[：:]$/.test(field) && field.length <= LONGEST_LABEL && !isCounted(line) ? 'label' : 'text'
 }
 
+/** Of a heading: "#" or "#.#". */
+const countOf = ({ number = '', text, level }: Line): string =>
+  level > 0
+    ? labelOf({ text: number + text, level })
+        .replace(/\d+/g, '#')
+        .trim()
+    : ''
+
 /** `near` begins with the nearest piece. `isText` is known of what stands below a new title, for one. */
 export function likeFor(line: Line, near: readonly Piece[], isText: boolean): Piece | undefined {
   const isLike = ({ lines: [other], source }: Piece) =>
@@ -35,6 +43,9 @@ export function likeFor(line: Line, near: readonly Piece[], isText: boolean): Pi
   const all = near.filter(isLike)
   const twin = all.find(({ lines: [other] }) => firstFieldOf(other!) === firstFieldOf(line))
   if (twin) return twin
+  // Models begin with any level of heading, but "5 …" is a chapter like "4 …", and no part like "3.1 …".
+  const sameCount = countOf(line) && all.find(({ lines: [other] }) => countOf(other!) === countOf(line))
+  if (sameCount) return sameCount
   const likes = ofSameSort(line, all)
   const sameLevel = likes.filter(({ lines: [other] }) => other!.level === line.level)
   const sameForm = sameLevel.filter(({ lines: [other] }) => formOf(other!) === formOf(line))

@@ -178,6 +178,15 @@ test.each<[string, string[], string, string]>([
     paragraph('<w:ind w:firstLineChars="0" w:firstLine="0"/><w:jc w:val="left"/>', look('Enclosed: a list')),
   ],
   [
+    'a chapter like those that are counted so, whatever the level of its heading',
+    [
+      paragraph('<w:outlineLvl w:val="0"/>', look('4 Stores')),
+      paragraph('<w:outlineLvl w:val="1"/>', look('4.1 Tools')),
+    ],
+    '【原文】4.1 Tools【此后新增】## 5 Drills',
+    paragraph('<w:outlineLvl w:val="0"/>', look('5 Drills')),
+  ],
+  [
     'a name of two characters, as wide as others',
     [paragraph('', look('施文涛', 'b') + look('  负责统计。'))],
     '【原文】施文涛  负责统计。【此后新增】方  瑜  负责民政。',
