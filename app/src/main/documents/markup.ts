@@ -9,7 +9,7 @@ export type Alignment = 'left' | 'center' | 'right'
 
 /** For models: a picture is as wide as the text otherwise. */
 export const HOW_TO_SHOW =
-  '图片单独占一行，写成 ![说明](图片的完整路径){width=50%}，宽度按版心的百分比，竖幅的照片不超过 40%；下一行的图名写成 <p align="center">图名</p>；并排的图片写在表格的一行里，图名写在下一行'
+  '图片单独占一行，写成 ![说明](图片的完整路径){width=50%}，宽度按版心的百分比，竖幅的照片不超过 40%；不写宽度时与被它替换的或旁边的图片一样大；下一行的图名写成 <p align="center">图名</p>；并排的图片写在表格的一行里，图名写在下一行'
 
 /** For models: an attachment begins a page of its own, and a wide table may need wide pages. */
 export const HOW_TO_BREAK = `要另起一页的内容（例如附件），前面单独一行写 ${NEW_PAGE_MARK}；用户要横向的纸时，文件第一行前面单独一行写 ${WIDE_PAGES_MARK}`

@@ -12,6 +12,10 @@ const A = '〔图片：塔吊〕'
 const B = '〔图片：配电柜〕'
 const BEFORE = ['布置', '<11>', '用电', '<22>', '完']
 
+/** Without the widths of its pictures, which are told beside their names. */
+const textOf = async (file: string): Promise<string> =>
+  (await readDocumentText('docx', file)).replace(/\{width=[\d.]+cm\}/g, '')
+
 test.each([
   [
     'behind them',
@@ -27,7 +31,7 @@ test.each([
   const picture = (words: string, width: number) => `![${words}](${writePicture(join(folder, `${width}.png`), width)})`
   const markdown = ['布置', picture('塔吊', 11), '用电', picture('配电柜', 22), '完'].join('\n\n')
   writeFileSync(file, await renderDocxFromMd(markdown))
-  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(['布置', A, '用电', B, '完', ''])
+  expect((await textOf(file)).split(/\n+/)).toEqual(['布置', A, '用电', B, '完', ''])
 
   const pieces: Uint8Array[] = []
   for await (const piece of changedWordFile({ file, version: { text }, wish: '每张图下面加图名' })) pieces.push(piece)
@@ -53,7 +57,7 @@ test.each([
   ['no wider than the page', `${A}{scale=300%}`, ['塔吊', 15.9]],
   ['as wide as is said', `${A} {width=2cm}\n图1 塔吊`, ['塔吊', 2]],
   ['another in its place', '![雨棚](33.png){width=5cm}', ['雨棚', 5]],
-  ['another, as wide as the first was', '![雨棚](33.png){width=60%}', ['雨棚', 8]],
+  ['another, as wide as the first was', '![雨棚](33.png)', ['雨棚', 8]],
   ['the same, named by its file', '![塔吊](11.png){width=3cm}', ['塔吊', 3]],
 ])('a quoted picture changes: %s', async (_what, now, wanted) => {
   const folder = scratchDir()
@@ -62,7 +66,7 @@ test.each([
   const markdown = '布置\n\n![塔吊](11.png){width=8cm}\n\n用电\n\n![配电柜](22.png){width=8cm}\n\n完'
   writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
   const pieces: Uint8Array[] = []
-  const version = { text: `【原文】${A}【改为】${now}\n【完】` }
+  const version = { text: `【原文】${A}{width=8cm}【改为】${now}\n【完】` }
   const changing = changedWordFile({ file, version, wish: '塔吊的照片换一下' })
   let next = await changing.next()
   for (; !next.done; next = await changing.next()) pieces.push(next.value)
@@ -125,7 +129,7 @@ test.each([
   const [tower, panel] = [11, 22].map(width => writePicture(join(folder, `${width}.png`), width))
   const markdown = `| ![塔吊](${tower}){width=5cm} | ![配电柜](${panel}){width=5cm} |\n|---|---|\n| 图1 | 图2 |\n\n完`
   writeFileSync(file, await renderDocxFromMd(markdown))
-  expect(await readDocumentText('docx', file)).toContain(`${A}\t${B}`)
+  expect(await textOf(file)).toContain(`${A}\t${B}`)
   const pieces: Uint8Array[] = []
   const version = { text: `【原文】${A}\t${B}【改为】${now}\n【完】` }
   const changing = changedWordFile({ file, version, wish: '两张照片改一下' })
@@ -145,10 +149,22 @@ test('a new picture of a record is as wide as all others there', async () => {
   const markdown = '![W1](11.png){width=8cm}\n\n图1\n\n![W2](22.png){width=8cm}\n\n图2'
   writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
   const pieces: Uint8Array[] = []
-  const version = { text: '【原文】图2【此后新增】![W3](33.png){width=30%}\n图3\n【完】' }
+  const version = { text: '【原文】图2【此后新增】![W3](33.png)\n图3\n【完】' }
   for await (const piece of changedWordFile({ file, version, wish: '加上W3' })) pieces.push(piece)
   writeFileSync(file, Buffer.concat(pieces))
   expect(withDocx(file, 'show([round(s.width.cm, 1) for s in d.inline_shapes])')).toEqual([8, 8, 8])
+})
+
+test('a picture that is deleted with its name is gone', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '方案.docx')
+  const markdown = `布置\n\n![塔吊](${writePicture(join(folder, '11.png'), 11)})\n\n图1 塔吊\n\n完`
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  const pieces: Uint8Array[] = []
+  const version = { text: `【原文】${A}{width=0.3cm}\n图1 塔吊【改为】（删除）\n【完】` }
+  for await (const piece of changedWordFile({ file, version, wish: '塔吊不要了' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect((await textOf(file)).split(/\n+/)).toEqual(['布置', '完', ''])
 })
 
 test('two pictures change places, though they are of one size', async () => {
@@ -161,7 +177,7 @@ test('two pictures change places, though they are of one size', async () => {
   const version = { text: `【原文】${A}【改为】${B}\n【原文】用电\n${B}【改为】用电\n${A}【完】` }
   for await (const piece of changedWordFile({ file, version, wish: '两张照片对调' })) pieces.push(piece)
   writeFileSync(file, Buffer.concat(pieces))
-  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(['布置', B, '用电', A, ''])
+  expect((await textOf(file)).split(/\n+/)).toEqual(['布置', B, '用电', A, ''])
 })
 
 test.each([
@@ -180,7 +196,7 @@ test.each([
   const version = { text: `${text}\n【完】` }
   for await (const piece of changedWordFile({ file, version, wish: '塔吊的照片放到最后' })) pieces.push(piece)
   writeFileSync(file, Buffer.concat(pieces))
-  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(wanted)
+  expect((await textOf(file)).split(/\n+/)).toEqual(wanted)
 })
 
 test('a picture stays above its name when the lines before it move', async () => {
@@ -194,5 +210,5 @@ test('a picture stays above its name when the lines before it move', async () =>
   for await (const piece of changedWordFile({ file, version: { text }, wish: '塔吊放到后面' })) pieces.push(piece)
   writeFileSync(file, Buffer.concat(pieces))
   const shown = ['记录', B, '图2 配电柜', A, '图1 塔吊', '在东侧。', '']
-  expect((await readDocumentText('docx', file)).split(/\n+/)).toEqual(shown)
+  expect((await textOf(file)).split(/\n+/)).toEqual(shown)
 })

@@ -25,15 +25,13 @@ export function pictureQuoted(lines: readonly Line[], { old, now, isMore }: Pass
   return at < 0 ? undefined : { ...found, now: behind.slice(at + 1).join('\n'), isMore: true }
 }
 
-/** Another in its place comes behind it, and it goes. */
+/** What comes in the place of a picture comes behind it, and it goes. One that is quoted with its name goes with that. */
 export function withOthersBehind(lines: readonly Line[], passage: Passage): Passage[] {
-  const last = linesOf(passage.old).at(-1)
-  const isOther = !passage.isMore && passage.now && !linesOf(passage.now).includes(last!)
-  if (!isOther || !lines.some(({ drawn }) => drawn && drawn === last)) return [passage]
-  return [
-    { ...passage, isMore: true },
-    { old: last!, now: '' },
-  ]
+  const [quoted, now] = [linesOf(passage.old), linesOf(passage.now)]
+  const gone = quoted.filter(line => lines.some(({ drawn }) => drawn === line) && !now.includes(line))
+  if (passage.isMore || gone.length === 0 || (quoted.length === 1 && !passage.now)) return [passage]
+  const isInPlace = passage.now !== '' && gone.includes(quoted.at(-1)!)
+  return [isInPlace ? { ...passage, isMore: true } : passage, ...gone.map(old => ({ old, now: '' }))]
 }
 
 /** A picture between the lines that somebody quotes is no text. */

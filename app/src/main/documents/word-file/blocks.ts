@@ -20,6 +20,8 @@ export interface Picture {
   name: string
   /** What it shows, for those who can't see it. */
   words: string
+  /** In centimetres, where that is told. */
+  width?: number
 }
 
 export interface ListPlace {

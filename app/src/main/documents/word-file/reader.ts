@@ -318,14 +318,19 @@ const isWrapper = ({ name }: XmlElement): boolean => WRAPPERS.has(name)
 const within = (element: XmlElement, name: string): XmlElement[] =>
   elementsOf(element).flatMap(child => (child.name === name ? child : isWrapper(child) ? within(child, name) : []))
 
+/** In Word's units. */
+const CENTIMETRE = 360_000
+
 /** Older programs draw them in another way. A chart is none. */
 function picturesIn(element: XmlElement): Picture[] {
   if (descendants(element, 'a:blip').length === 0) {
     return descendants(element, 'v:imagedata').map(image => ({ name: '', words: attributeOf(image, 'title') ?? '' }))
   }
-  return descendants(element, 'wp:docPr').map(picture => ({
+  const sizes = descendants(element, 'wp:extent')
+  return descendants(element, 'wp:docPr').map((picture, at) => ({
     name: attributeOf(picture, 'name') ?? '',
     words: attributeOf(picture, 'descr') ?? '',
+    width: Number(attributeOf(sizes[at], 'cx') ?? 0) / CENTIMETRE,
   }))
 }
 

@@ -72,8 +72,8 @@ function looksIn(now: string, old: string): Asked[] {
 
 const plain = (words: string): string => words.replace(/[\s*]/g, '')
 
-const saysJust = ({ text, number = '' }: Line, said: string): boolean =>
-  [text, number + text].some(own => plain(own) === plain(said)) ||
+const saysJust = ({ text, number = '', drawn = '' }: Line, said: string): boolean =>
+  [text, number + text, drawn].some(own => plain(own) === plain(said)) ||
   (number !== '' && plain(text) === plain(withoutNumber(said)))
 
 const RUN = /<w:r(?: [^<>]*)?>(<w:rPr>(?:(?!<\/?w:rPr>).)*<\/w:rPr>)?<w:t(?: [^<>]*)?>([^<]*)<\/w:t><\/w:r>/gs

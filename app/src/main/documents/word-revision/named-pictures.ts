@@ -68,10 +68,8 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
       const places = new Map<string, string>()
       let said = text
       for (const [index, line] of shown!.entries()) {
-        // A share of the page is written by habit, and a length because somebody wants it.
-        const isMeasured = !(pictureNamedIn(line)?.width ?? '%').endsWith('%')
         const [, replaced] = PLACE.exec(text.slice(0, text.indexOf(line))) ?? []
-        const like = isMeasured ? undefined : sizedLike(bodyOf(own).pieces, replaced)
+        const like = pictureNamedIn(line)?.width ? undefined : sizedLike(bodyOf(own).pieces, replaced)
         const source = inSizeOf(paragraphs[index]!.source, like?.source ?? '')
         const link = /\sr:embed="[^"]*"/.exec(source)![0]
         // Whoever repeats the text names those that it has already, behind the same line. Elsewhere one may stand again.

@@ -16,26 +16,34 @@ interface Sized {
   changes: number
 }
 
-/** Nothing where it says no size. */
+/** Nothing where it says no size. What differs by a hair is the size that it has. */
 export function inSize(source: string, look: string): string | undefined {
   const own = Number(/<wp:extent\b[^<>]*\bcx="(\d+)"/.exec(source)?.[1])
   const scale = Number(SCALE.exec(look)?.[1]) / 100 || lengthOf(widthIn(look)) / own
-  return own && scale ? scaled(source, scale) : undefined
+  if (!own || !scale) return undefined
+  return Math.abs(scale - 1) < 0.02 ? source : scaled(source, scale)
 }
+
+/** A model reads how wide each picture is, and quotes that, too. */
+export const withoutOldSizes = (text: string): string =>
+  text.replace(/(【原文】)([^【]*)/g, (_all, label: string, old: string) => label + old.replace(SIZED, '$1'))
 
 /** `bodyOf` reads the content, which takes its time. */
 export function withSizes(content: string, text: string, bodyOf: (content: string) => Body): Sized {
   const sized = { content, text, changes: 0 }
-  const pieces = text.match(SIZED) ? [...bodyOf(content).pieces] : []
+  const pieces = text.match(SIZED) ? bodyOf(content).pieces : []
+  const pictures = pieces.flatMap(({ source, lines: [line] }) => (line?.drawn ? { source, drawn: line.drawn } : []))
+  const taken = new Set<(typeof pictures)[number]>()
   sized.text = text.replace(SIZED, (said: string, mark: string, look: string) => {
-    const at = pieces.findIndex(({ lines: [line] }) => line?.drawn === mark)
-    const { source = '' } = pieces[at] ?? {}
-    const changed = inSize(source, look)
-    if (!changed) return said
     // Two may have one name.
-    pieces.splice(at, 1)
-    sized.content = sized.content.replace(source, () => changed)
-    sized.changes++
+    const named = pictures.filter(({ drawn }) => drawn === mark)
+    const picture = named.find(each => !taken.has(each)) ?? named.at(-1)
+    const changed = picture && inSize(picture.source, look)
+    if (!changed) return said
+    taken.add(picture)
+    if (changed !== picture.source) sized.changes++
+    sized.content = sized.content.replace(picture.source, () => changed)
+    picture.source = changed
     return mark
   })
   return sized

@@ -27,7 +27,7 @@ import { withoutComments } from './quoted-comments'
 import { withNotes } from './quoted-notes'
 import { QuotedRevisions } from './quoted-revisions'
 import { withSetIndices } from './set-indices'
-import { withSizes } from './sized-pictures'
+import { withoutOldSizes, withSizes } from './sized-pictures'
 import { isTrackingAsked, withoutTrackingAsked, withTracking } from './tracked-changes'
 import { wordBody } from './word-body'
 
@@ -76,7 +76,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
         body = given
         return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
       }
-      const cells = withCellPictures(given, written)
+      const cells = withCellPictures(given, withoutOldSizes(written))
       const exchanged = withExchangedPictures(cells.content, cells.text, bodyOf)
       const sized = withSizes(exchanged.content, exchanged.text, bodyOf)
       const { content: own, text } = sized
