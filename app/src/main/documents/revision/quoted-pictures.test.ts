@@ -142,6 +142,18 @@ test.each([
   expect(shown).toEqual(wanted)
 })
 
+test('a picture that stands alone comes into a row beside a new one', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '讣告.docx')
+  const [old, next] = [11, 22].map(width => writePicture(join(folder, `${width}.png`), width))
+  writeFileSync(file, await renderDocxFromMd(`![塔吊](${old}){width=5cm}\n\n完`))
+  const pieces: Uint8Array[] = []
+  const text = `【原文】${A}{width=5cm}【改为】| ${A} | ![新图](${next}){width=4cm} |\n|---|---|\n| 图1 | 图2 |\n【完】`
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '旁边再放一张' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  expect(await textOf(file)).toBe(`${A}\t〔图片：新图〕\n图1\t图2\n\n完\n\n`)
+})
+
 test('a new picture of a record is as wide as all others there', async () => {
   const folder = scratchDir()
   const file = join(folder, '记录.docx')

@@ -35,6 +35,14 @@ export function withAskedLooks(content: string, answer: string, bodyOf: (content
   for (const asked of wanted) {
     const isWhole = ({ lines: [line] }: Piece) => line !== undefined && !line.cells && saysJust(line, asked.text)
     const isPart = ({ lines }: Piece) => lines.some(({ text }) => plain(text).includes(plain(asked.text)))
+    // A new line has come with it. The text may say the same elsewhere.
+    const isDone = (piece: Piece) =>
+      asked.isOnNewPage && isWhole(piece) && piece.source.includes('<w:pageBreakBefore/>')
+    const done = pieces.findIndex(isDone)
+    if (done >= 0) {
+      pieces.splice(done, 1)
+      continue
+    }
     const isPlaced = asked.alignment !== undefined || asked.isOnNewPage
     const whole = pieces.findIndex(isWhole)
     const at = whole >= 0 || isPlaced ? whole : pieces.findIndex(isPart)

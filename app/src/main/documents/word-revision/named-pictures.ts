@@ -33,6 +33,15 @@ function inSizeOf(picture: string, other: string): string {
   return width && room ? scaled(picture, Math.min(+room / +width, +top! / +height!)) : picture
 }
 
+/** What is drawn there has words of its own, such as where it stands. */
+const wordsAround = (paragraph: string): string =>
+  paragraph
+    .split('<w:drawing>')
+    .map((part, at) => (at === 0 ? part : part.slice(part.indexOf('</w:drawing>'))))
+    .join('')
+    .replace(/<[^<>]*>/g, '')
+    .trim()
+
 const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '')
 
 export function picturesNamedIn(version: string, folder: string): NamedPictures {
@@ -49,7 +58,8 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
   for (const each of version.split('\n')) {
     const start = Math.max(0, each.lastIndexOf('!['))
     const line = each.slice(start).trimEnd()
-    const picture = /(?:^|】)\s*$/.test(each.slice(0, start)) ? pictureNamedIn(line) : undefined
+    const isAlone = /(?:^|】)\s*$/.test(each.slice(0, start)) && !each.includes('\t')
+    const picture = isAlone ? pictureNamedIn(line) : undefined
     lines.push(picture ? each : withPictureLetters(each, letterFor))
     if (!picture) continue
     const xml = pictures.place(picture)
@@ -87,7 +97,7 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
         places.set(escaped(name), source)
       }
       const written = elementsIn(change(said))
-        .map(({ source }) => places.get(source.replace(/<[^<>]*>/g, '').trim()) ?? source)
+        .map(({ source }) => places.get(wordsAround(source)) ?? source)
         .join('')
       const others = paragraphs.slice(shown!.length).map(({ source }) => source)
       return withPicturesInCells(written, others)

@@ -1,7 +1,7 @@
 /** New tables of a Word file, which look like the nearest one there that has a head and a list below it. */
 import { emphasisRuns } from '../emphasis'
 import type { Piece } from '../revision/body'
-import { hasHead, isFree, isPictureAlone, table } from '../word-writer'
+import { hasHead, hasPicture, isFree, table } from '../word-writer'
 import { columnWidths } from '../word-writer/column-widths'
 import { rowsOf } from './cell-looks'
 import { type Cell, newCell } from './word-cells'
@@ -17,7 +17,7 @@ export function newTable(given: Rows, near: readonly Piece[]): string {
   const rows = given.length > 1 && isFree(given[0]!) ? given.slice(1) : given
   const isHeaded = hasHead(given)
   // Photos side by side are no list.
-  const lists = rows[0]!.every(isPictureAlone) ? [] : near.flatMap(listFrom)
+  const lists = rows[0]!.some(hasPicture) ? [] : near.flatMap(listFrom)
   const twin = lists.find(({ head }) => head.map(({ text }) => text).join() === rows[0]!.join())
   const like = twin ?? lists[0]
   if (!like) return plainTable(given)

@@ -6,7 +6,7 @@ import { type Line, labelOf, numberAt } from '../revision/lines'
 import { isTitle, kindOf, ListPlaces, type NewList } from '../revision/list-places'
 import type { ListPlace } from '../word-file/blocks'
 import { writtenNumber } from '../word-file/number-formats'
-import { paragraph, textXml } from '../word-writer'
+import { onNewPage, paragraph, textXml } from '../word-writer'
 import { formOf, isCounted, likeFor, titleIn } from './alike-lines'
 import { atPlace } from './asked-looks'
 import { captionLike } from './captions'
@@ -70,7 +70,8 @@ export function composedLines(
       else {
         const written = like ? paragraphLike(like, line, place, nearText) : (own ?? plainParagraph(line))
         // Headings look like others of the document.
-        parts.push(line.alignment && !isCounted(line) ? atPlace(written, line.alignment) : written)
+        const placed = line.alignment && !isCounted(line) ? atPlace(written, line.alignment) : written
+        parts.push(line.isOnNewPage ? onNewPage(placed) : placed)
       }
     }
   }

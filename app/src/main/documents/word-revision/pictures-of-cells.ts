@@ -22,36 +22,44 @@ interface Lettered {
 
 /** Only of those that the answer names. Of two with one name, nobody knows which is meant. */
 export function withCellPictures(content: string, answer: string): Lettered {
-  const drawings = answer.includes('〔') ? drawingsInCells(content) : []
-  const marks = drawings.map(markOf)
-  const meant = drawings
-    .filter((_, at) => answer.includes(marks[at]!) && marks.indexOf(marks[at]!) === marks.lastIndexOf(marks[at]!))
-    .slice(0, LAST - FIRST)
-  let [lettered, text] = [content, answer]
-  const shown = meant.map((drawing, place) => {
-    const letter = pictureLetter(FIRST + place)
+  const all = answer.includes('〔') ? drawingsIn(content) : []
+  const marks = all.map(({ drawing }) => markOf(drawing))
+  const isMeant = (mark: string) => answer.includes(mark) && marks.indexOf(mark) === marks.lastIndexOf(mark)
+  let [lettered, text, changes] = [content, answer, 0]
+  const shown: string[] = []
+  for (const [at, { drawing, isInCell }] of all.entries()) {
+    const mark = marks[at]!
+    if (!isMeant(mark) || FIRST + shown.length > LAST) continue
+    const letter = pictureLetter(FIRST + shown.length)
+    // One that stands in a line of its own may come into a row, too.
+    const before = text
+    text = isInCell ? text.replaceAll(mark, letter) : text.replace(ROW, row => row.replaceAll(mark, letter))
+    if (text === before) continue
     let own = drawing
-    text = text.replaceAll(markOf(drawing), letter)
     text = text.replace(new RegExp(`${letter}[ \\t]*\\{([^{}\\n]*)\\}`, 'g'), (_all, look: string) => {
       own = inSize(drawing, look) ?? own
       return letter
     })
-    lettered = lettered.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
-    return own
-  })
+    if (isInCell) {
+      lettered = lettered.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
+      if (own !== drawing) changes++
+    }
+    shown.push(own)
+  }
   const drawn = (changed: string) =>
     shown.length > 0 ? withPicturesInCells(changed, [...Array<string>(FIRST).fill(''), ...shown]) : changed
-  const changes = shown.filter((own, place) => own !== meant[place]).length
   return { content: lettered, text, changes, drawn }
 }
 
-function drawingsInCells(content: string): string[] {
-  const found: string[] = []
+const ROW = /^.*[|\t].*$/gm
+
+function drawingsIn(content: string): { drawing: string; isInCell: boolean }[] {
+  const found: { drawing: string; isInCell: boolean }[] = []
   for (let at = content.indexOf(BEGIN); at >= 0; at = content.indexOf(BEGIN, at + 1)) {
     const cell = Math.max(content.lastIndexOf('<w:tc>', at), content.lastIndexOf('<w:tc ', at))
     const drawing = content.slice(at, content.indexOf(END, at) + END.length)
-    // What floats over the text stands in no cell.
-    if (cell > content.lastIndexOf('</w:tc>', at) && drawing.includes('<wp:inline')) found.push(drawing)
+    // What floats over the text stands in no line.
+    if (drawing.includes('<wp:inline')) found.push({ drawing, isInCell: cell > content.lastIndexOf('</w:tc>', at) })
   }
   return found
 }

@@ -2,7 +2,7 @@
 import type { Run } from '../emphasis'
 import type { Alignment } from '../markup'
 import { columnWidths } from './column-widths'
-import { isPictureAlone } from './pictures-in-cells'
+import { hasPicture } from './pictures-in-cells'
 
 /** What isn't given comes from the style. */
 export interface Look {
@@ -97,8 +97,8 @@ export function table({ rows: [head = [], ...rows], alignments, size, look = {} 
     `${cells.map((runs, column) => cell(runs, widths[column]!, lookOf(column))).join('')}</w:tr>`
   const textsOf = (cells: Table['rows'][number]) => cells.map(runs => runs.map(({ text }) => text).join(''))
   const texts = textsOf(head)
-  // Photos side by side are no list.
-  const isGallery = texts.every(isPictureAlone)
+  // Photos side by side are no list, nor is one beside its text.
+  const isGallery = (isFree(texts) ? textsOf(rows[0] ?? []) : texts).some(hasPicture)
   const first = hasHead([texts, ...rows.map(textsOf)])
     ? row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>')
     : row(head, column => ({ ...look, alignment: alignments[column] }))

@@ -25,7 +25,7 @@ export const pictureLetter = (place: number): string => String.fromCharCode(FIRS
 /** A column needs as much room for a picture as for so many letters. */
 export const withRoomForPictures = (text: string): string => text.replace(LETTER, '图'.repeat(12))
 
-export const isPictureAlone = (text: string): boolean => text.trim().replace(LETTER, '') === '' && text.trim() !== ''
+export const hasPicture = (text: string): boolean => text.search(LETTER) >= 0
 
 /** `paragraphs` hold the pictures by the places that their letters tell. None is wider than its cell. */
 export const withPicturesInCells = (xml: string, paragraphs: readonly string[]): string =>
