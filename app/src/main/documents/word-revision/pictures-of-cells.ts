@@ -33,7 +33,9 @@ export function withCellPictures(content: string, answer: string): Lettered {
     const letter = pictureLetter(FIRST + shown.length)
     // One that stands in a line of its own may come into a row, too.
     const before = text
-    text = isInCell ? text.replaceAll(mark, letter) : text.replace(ROW, row => row.replaceAll(mark, letter))
+    text = isInCell
+      ? text.replaceAll(mark, letter)
+      : text.replace(PART, part => (/[|\t]/.test(part) ? part.replaceAll(mark, letter) : part))
     if (text === before) continue
     let own = drawing
     text = text.replace(new RegExp(`${letter}[ \\t]*\\{([^{}\\n]*)\\}`, 'g'), (_all, look: string) => {
@@ -51,7 +53,8 @@ export function withCellPictures(content: string, answer: string): Lettered {
   return { content: lettered, text, changes, drawn }
 }
 
-const ROW = /^.*[|\t].*$/gm
+/** Behind the marks of a pair. */
+const PART = /[^【】\n]+/g
 
 function drawingsIn(content: string): { drawing: string; isInCell: boolean }[] {
   const found: { drawing: string; isInCell: boolean }[] = []
