@@ -26,6 +26,7 @@ test.each([
   ['two shifts that are swapped', ['王|早|休|早', '李|休|早|早', '张|早|休|休'], '王|休|早|早', '王|grey|-|-'],
   ['a figure that another row has in bold', ['王|8|9|8', '李|8|7|9', '#计|16|7|16'], '王|16|9|8', '王|-|-|-'],
   ['a free cell', ['王|早||早', '李|休|早|早'], '王|早|早|早', '王|-|-|-'],
+  ['the one day off, among others without', ['王|休|早|早', '李|早|早|早', '张|早|早|早'], '王|早|早|早', '王|-|-|-'],
   ['a day off in a free cell', ['王|早||早', '李|休|早|早'], '王|早|休|早', '王|-|grey|-'],
 ])('a cell looks like others with that word: %s', async (_what, rows, now, looks) => {
   const file = writeWordXml(join(scratchDir(), 'a.docx'), table(rows))

@@ -33,12 +33,8 @@ export function rowsOf(table: object): Cell[][] {
 export function withLookOfWord(cell: Cell, word: string, rows: readonly (readonly Cell[])[]): string | undefined {
   const places = rows.flatMap(cells => cells.map((each, column) => ({ each, cells, column })))
   const saying = (text: string) => places.filter(({ each }) => each.text === text && each.lines.length === 1)
-  // A cell that is free now has no colour of a word.
-  const isOwnColour = (each: Cell | undefined) => !each?.text.trim() || shadeOf(each) === shadeOf(cell)
-  const isColoured = saying(cell.text).some(
-    ({ cells, column }) => !cells.every(isOwnColour) && !rows.slice(1).every(row => isOwnColour(row[column])),
-  )
-  if (!word && shadeOf(cell) && isColoured) return newCell(cell.source.replace(SHADE, ''), '').source
+  const shade = shadeOfState(cell, word, rows)
+  if (shade !== undefined && shade !== shadeOf(cell)) return inShade(newCell(cell.source, word).source, shade)
   const others = saying(word)
   const like = others[0]?.each
   if (!word || !like || cell.lines.length !== 1) return undefined
@@ -47,15 +43,42 @@ export function withLookOfWord(cell: Cell, word: string, rows: readonly (readonl
   // That of a whole row or column is none of a word.
   const isOther = (each: Cell | undefined) => each !== undefined && each.text.trim() !== '' && lookOf(each) !== look
   const isBeside = cell.text ? isOwn : isOther
-  const isOfWord = others.some(({ cells, column }) => cells.some(isOther) && rows.some(row => isBeside(row[column])))
+  // Or that of the cell's old word, such as the one failure among results.
+  const isApart = rows.find(row => row.includes(cell))?.some(each => each.text.trim() && !isOwn(each))
+  const isUsual = (column: number) => 2 * rows.filter(row => row[column] && !isOther(row[column])).length > rows.length
+  const isOfWord = others.some(
+    ({ cells, column }) =>
+      (cells.some(isOther) || (isApart && isUsual(column))) && rows.some(row => isBeside(row[column])),
+  )
   const isSure =
     others.every(({ each }) => lookOf(each) === look) &&
     (!cell.text || saying(cell.text).every(({ each }) => isOwn(each)))
   if (look === own || !isOfWord || !isSure) return undefined
-  const properties = childIn(cell.source, 'w:tcPr').replace(SHADE, '')
-  const shaded = properties.replace(BEHIND_SHADE, next => shadeOf(like) + next)
+  const shaded = inShade(childIn(cell.source, 'w:tcPr'), shadeOf(like))
   const opening = cell.source.slice(0, cell.source.indexOf('>') + 1)
   return opening + shaded + paragraphFrom(like.lines[0]!.source, word) + cell.source.slice(cell.inner[1])
+}
+
+const inShade = (cell: string, shade: string): string =>
+  cell.replace(SHADE, '').replace(BEHIND_SHADE, next => shade + next)
+
+/** In a plan, weeks that are taken may have a colour and free ones none. Where only words have colours, a free cell has none. */
+function shadeOfState(cell: Cell, word: string, rows: readonly (readonly Cell[])[]): string | undefined {
+  const isFree = ({ text }: Pick<Cell, 'text'>) => !text.trim()
+  const isOfRow = rows.some(row => row.includes(cell) && row.every(each => shadeOf(each) === shadeOf(cell)))
+  if (isFree(cell) === isFree({ text: word }) || (shadeOf(cell) && isOfRow)) return undefined
+  const below = rows.slice(1)
+  const open = new Set(below.flatMap(row => row.flatMap((each, column) => (isFree(each) ? column : []))))
+  const cells = below.flatMap(row => row.filter((_, column) => column > 0 && open.has(column)))
+  const [shade, ...others] = new Set(cells.filter(each => isFree(each) === isFree({ text: word })).map(shadeOf))
+  if (others.length === 0 && shade !== undefined) return shade
+  const isAlike = (each: Cell | undefined) => !each || shadeOf(each) === shadeOf(cell)
+  const isOfWord = rows.some(
+    row =>
+      row.some(each => each.text === cell.text && !rows.slice(1).every(other => isAlike(other[row.indexOf(each)]))) &&
+      !row.every(isAlike),
+  )
+  return isFree({ text: word }) && isOfWord ? '' : undefined
 }
 
 /** A new cell beside one that is on a colour of its own, such as that of a weekend, is on that of most cells of its row. */
