@@ -23,13 +23,15 @@ const MARK = / w:mark="([^"]*)"/
 export const cellBelow = (like: string): string =>
   `<w:tc>${childIn(like, 'w:tcPr').replace(MERGED, '')}<w:p/></w:tc>`.replace(BEFORE_MERGE, `$&${BELOW}`)
 
+/** How many rows a table's head has: below wide cells, it has more levels. */
+export function levelsOfHead(rows: readonly (readonly Cell[])[]): number {
+  const below = rows.findIndex((row, at) => at > 0 && !row.some(({ isMerged }) => isMerged))
+  return rows[0]?.some(({ width }) => width > 1) ? Math.max(1, below) : 1
+}
+
 /** Whether cells of a column go over several rows, and none is free: what says nothing belongs to the cell above then. */
 export function isGrouped(rows: readonly (readonly Cell[])[], column: number | undefined): boolean {
-  const isBelow = (row: readonly Cell[]) => row.some(({ isMerged }) => isMerged)
-  // A head may have several levels.
-  const isHead = rows[0]?.some(({ width }) => width > 1)
-  const first = isHead ? rows.findIndex((row, at) => at > 0 && !isBelow(row)) : 1
-  const cells = rows.slice(Math.max(1, first)).flatMap(row => row[startsOf(row).indexOf(column!)] ?? [])
+  const cells = rows.slice(levelsOfHead(rows)).flatMap(row => row[startsOf(row).indexOf(column!)] ?? [])
   return cells.some(({ isMerged }) => isMerged) && cells.every(({ isMerged, text }) => isMerged || text.trim() !== '')
 }
 

@@ -5,7 +5,7 @@ import type { Line } from '../revision/lines'
 import type { NewList } from '../revision/list-places'
 import { withoutItsNumber } from './cell-lines'
 import { inSizeOf, isBare, rowsOf, withLookOfWord } from './cell-looks'
-import { cellBelow, isGrouped, marked } from './merged-cells'
+import { cellBelow, isGrouped, levelsOfHead, marked } from './merged-cells'
 import { wordsIn } from './paragraph-words'
 import {
   type Cell,
@@ -32,7 +32,9 @@ export function newRow(
   newList: NewList,
 ): string {
   const rows = pieces.filter(({ block, lines: [line] }) => block === behind.block && line?.cells)
-  const isHead = (row: Piece) => row === rows[0] || /<w:tblHeader\b/.test(row.source)
+  const known = behind.table ? rowsOf(behind.table) : []
+  const head = rows.slice(0, levelsOfHead(known))
+  const isHead = (row: Piece) => head.includes(row) || /<w:tblHeader\b/.test(row.source)
   const next = isHead(behind) ? rows.slice(rows.indexOf(behind)).find(row => !isHead(row)) : undefined
   const above = isHead(behind) ? undefined : cellsWithWidths(lastRowIn(source) ?? lastRowIn(behind.source)!)
   const beside = (next && lastRowIn(next.source)) ?? lastRowIn(source) ?? lastRowIn(behind.source)!
@@ -40,7 +42,6 @@ export function newRow(
   const near = [...rows.slice(0, end).reverse(), ...rows.slice(end)].filter(row => !isHead(row))
   const like = rowNamedLike(rows, texts, beside) ?? rowLike(beside, texts, near)
   const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(like) ?? []
-  const known = behind.table ? rowsOf(behind.table) : []
   const cells = placesLike(cellsWithWidths(like), texts).map(({ text: written, place, width, source: own }) => {
     const inColumn = known.flatMap(row => row[startsOf(row).indexOf(place)]?.lines ?? [])
     const counted = inColumn.find(({ number }) => number)
