@@ -68,7 +68,7 @@ export class Compared {
     if (line.number && now.number && !hasNumber(this.old, now) && !hasNumber(this.new, line)) return false
     if (this.isExtended(own, at)) return true
     // "夜班值班员…" alone may be one more line beside "早班值班员…", and no other wording of that.
-    return !this._wish.isMore && (this.version.length > 1 || this._beginsLike(own, at))
+    return !this._wish.isMore && (!this._isAlone || this._beginsLike(own, at))
   }
 
   private _beginsLike(own: number, at: number): boolean {
@@ -113,6 +113,11 @@ export class Compared {
   /** The version says nothing that doesn't stand there just so. */
   get isOnlyShorter(): boolean {
     return [...this.version.keys()].every(at => !this.says(at) || this.isUntouched(at))
+  }
+
+  /** A version that says nothing but one line, whatever stands for the rest. */
+  private get _isAlone(): boolean {
+    return [...this.version.keys()].filter(at => this.says(at)).length === 1
   }
 
   /** A line alone may as well be another wording of several. */

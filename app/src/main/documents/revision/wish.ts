@@ -122,12 +122,11 @@ export class Wish {
     return beginning !== '' && lettersOf(this._text).includes(beginning.toLowerCase())
   }
 
-  /** The line that it quotes, or the parts that it names, with all that stands below their heads. */
+  /** The line that it quotes, or those in the parts that it names. */
   meantIn(lines: readonly Spoken[], sections: readonly Section[]): ReadonlySet<number> {
     const quoted = this.quotedIn(lines)
-    const isMeant = (head: number) => (quoted.length === 1 ? quoted.includes(head) : this.names(lines[head]!))
-    const named = sections.filter(({ head }) => isMeant(head)).flatMap(linesOf)
-    return new Set(quoted.length === 1 ? [...quoted, ...named] : named)
+    const named = sections.filter(({ head }) => this.names(lines[head]!))
+    return new Set(quoted.length === 1 ? quoted : named.flatMap(linesOf))
   }
 }
 
