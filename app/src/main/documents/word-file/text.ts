@@ -21,12 +21,15 @@ export function drawnText({ runs, pictures: [picture] }: Paragraph): string {
   return !picture || runs.some(({ text }) => text.trim()) ? '' : markOfPicture(picture)
 }
 
-/** The same with its width, as models write that of a new one. */
-function shownPicture(paragraph: Paragraph): string {
-  const mark = drawnText(paragraph)
-  const width = mark ? paragraph.pictures[0]!.width : undefined
-  return width ? `${mark}{width=${Number(width.toFixed(1))}cm}` : mark
-}
+/** All that stand beside each other, with their widths, as models write those of new ones. */
+const shownPictures = (paragraph: Paragraph): string =>
+  drawnText(paragraph) &&
+  paragraph.pictures
+    .map(picture => {
+      const { width } = picture
+      return markOfPicture(picture) + (width ? `{width=${Number(width.toFixed(1))}cm}` : '')
+    })
+    .join(' ')
 
 export const markOfPicture = ({ words, name }: Paragraph['pictures'][number]): string =>
   pictureMark(truncate((words || name).replace(/[\s〔〕]+/g, ' ').trim(), MOST_SAID))
@@ -60,7 +63,7 @@ export class TextWriter {
       for (const cells of block.rows) this._row(cells, notes)
       this._write('\n')
     } else {
-      const text = (this._isToChange && shownPicture(block)) || paragraphText(block)
+      const text = (this._isToChange && shownPictures(block)) || paragraphText(block)
       const title = block.level > 0 ? text.trim() : ''
       if (title) this.headings.push({ offset: this._length, level: block.level, title })
       this._write(`${text}\n\n`)
@@ -115,7 +118,7 @@ export function lineOf(blocks: Block[], notes: Note[] = [], isToChange = false):
       return [rows.map(cells => cells.join(' ')).join('；')]
     }
     notes.push(...block.notes)
-    const text = (isToChange && shownPicture(block)) || paragraphText(block)
+    const text = (isToChange && shownPictures(block)) || paragraphText(block)
     return [text, ...block.boxes.flatMap(linesOf)]
   }
   return blocks

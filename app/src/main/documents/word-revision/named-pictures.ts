@@ -4,7 +4,7 @@ import { PlacedPictures } from '../picture-files'
 import type { Body, Piece } from '../revision/body'
 import { escaped, pictureLetter, scaled, withPictureLetters, withPicturesInCells, wordFile } from '../word-writer'
 import { pictureIn } from './word-body'
-import { elementsIn } from './word-elements'
+import { childIn, elementsIn } from './word-elements'
 
 interface NamedPictures {
   /** Without those that don't exist. */
@@ -27,11 +27,14 @@ function sizedLike(pieces: readonly Piece[], replaced: string | undefined): Piec
   return drawn.find(({ lines: [line] }) => line!.drawn === replaced) ?? (isOneWidth ? drawn[0] : undefined)
 }
 
-/** Its author has seen the other as a name alone. */
 function inSizeOf(picture: string, other: string): string {
   const [[, width, height], [, room, top]] = [SIZE.exec(picture) ?? [], SIZE.exec(other) ?? []]
   return width && room ? scaled(picture, Math.min(+room / +width, +top! / +height!)) : picture
 }
+
+/** At the left, where the other stood there. */
+const inPlaceOf = (picture: string, other: string): string =>
+  other ? picture.replace(childIn(picture, 'w:pPr'), () => childIn(other, 'w:pPr')) : picture
 
 /** What is drawn there has words of its own, such as where it stands. */
 const wordsAround = (paragraph: string): string =>
@@ -76,11 +79,13 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
       const paragraphs = elementsIn(brought).filter(({ name }) => name === 'w:p')
       const elements = elementsIn(own)
       const places = new Map<string, string>()
+      const pieces = shown!.length > 0 ? bodyOf(own).pieces : []
       let said = text
       for (const [index, line] of shown!.entries()) {
         const [, replaced] = PLACE.exec(text.slice(0, text.indexOf(line))) ?? []
-        const like = pictureNamedIn(line)?.width ? undefined : sizedLike(bodyOf(own).pieces, replaced)
-        const source = inSizeOf(paragraphs[index]!.source, like?.source ?? '')
+        const like = pictureNamedIn(line)?.width ? undefined : sizedLike(pieces, replaced)
+        const other = replaced ? pieces.find(({ lines: [each] }) => each?.drawn === replaced) : undefined
+        const source = inPlaceOf(inSizeOf(paragraphs[index]!.source, like?.source ?? ''), other?.source ?? '')
         const link = /\sr:embed="[^"]*"/.exec(source)![0]
         // Whoever repeats the text names those that it has already, behind the same line. Elsewhere one may stand again.
         const before = lettersOf(said.slice(0, said.indexOf(line)).trimEnd().split('\n').at(-1)!)

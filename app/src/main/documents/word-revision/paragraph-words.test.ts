@@ -173,9 +173,10 @@ test('underlined blanks are lines to write on: they are filled in, keep what com
 test.each([
   ['燃气公司\t抢修\t0571-96177', '消防\t火警\t119'],
   ['金涛\t\t工程部', '柳妍\t\t成本部经理'],
+  ['退房\n16:50 回程', '13:25 回程'],
   ['1月28日\t下午\t蒋一鸣\t手腕恢复', '蒋一鸣不上门，电话询问手腕恢复情况。'],
   ['企业代表发言\t8家企业', '区税务局解读惠企政策\t区税务局'],
 ])('a line with other words between its tabs has as many of them: %s', (old, now) => {
-  const source = `<w:p>${run(old.replaceAll('\t', '</w:t><w:tab/><w:t>'))}</w:p>`
+  const source = `<w:p>${run(old.replaceAll('\t', '</w:t><w:tab/><w:t>').replace('\n', '</w:t><w:br/><w:t>'))}</w:p>`
   expect(wordsIn(withWords(source, old, now, true)!)).toBe(now)
 })

@@ -200,8 +200,10 @@ function withOtherWords(source: string, read: string, now: string, isQuoted: boo
   )
   const marks = [...fields].flatMap(field => field.marks).map(mark => ({ ...mark, text: withoutField(source, mark) }))
   const reworded = withDifferences(source, [...changed, ...marks]).replace(WITHOUT_FORMULA, '$1')
-  // A sentence in place of several entries has none of the tabs between them.
-  const written = read.includes('\t') && !now.includes('\t') ? reworded.replaceAll('<w:tab/>', '') : reworded
+  // A sentence in place of several entries has none of the tabs between them, nor their ends of lines.
+  const isGone = (sign: string) => read.includes(sign) && !now.includes(sign)
+  const untabbed = isGone('\t') ? reworded.replaceAll('<w:tab/>', '') : reworded
+  const written = isGone('\n') ? untabbed.replaceAll('<w:br/>', '') : untabbed
   return withOwnAuthor(source, withControlsFilled(source, withBoxesAsShown(written)))
 }
 

@@ -1,5 +1,5 @@
 /**
- * Pictures that stand in cells of a table: photos side by side, the portrait of a form. A model reads "〔图片：塔吊〕" there and
+ * Pictures that stand in cells of a table or beside each other: photos side by side, the portrait of a form. A model reads "〔图片：塔吊〕" there and
  * may move, replace or size it like any word of the row. So a letter stands for each while texts are compared.
  */
 import { decodeEntities } from '../office-file/xml'
@@ -27,13 +27,13 @@ export function withCellPictures(content: string, answer: string): Lettered {
   const isMeant = (mark: string) => answer.includes(mark) && marks.indexOf(mark) === marks.lastIndexOf(mark)
   let [lettered, text, changes] = [content, answer, 0]
   const shown: string[] = []
-  for (const [at, { drawing, isInCell }] of all.entries()) {
+  for (const [at, { drawing, isInText }] of all.entries()) {
     const mark = marks[at]!
     if (!isMeant(mark) || FIRST + shown.length > LAST) continue
     const letter = pictureLetter(FIRST + shown.length)
     // One that stands in a line of its own may come into a row, too.
     const before = text
-    text = isInCell
+    text = isInText
       ? text.replaceAll(mark, letter)
       : text.replace(PART, part => (/[|\t]/.test(part) ? part.replaceAll(mark, letter) : part))
     if (text === before) continue
@@ -42,7 +42,7 @@ export function withCellPictures(content: string, answer: string): Lettered {
       own = inSize(drawing, look) ?? own
       return letter
     })
-    if (isInCell) {
+    if (isInText) {
       lettered = lettered.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
       if (own !== drawing) changes++
     }
@@ -56,13 +56,16 @@ export function withCellPictures(content: string, answer: string): Lettered {
 /** Behind the marks of a pair. */
 const PART = /[^【】\n]+/g
 
-function drawingsIn(content: string): { drawing: string; isInCell: boolean }[] {
-  const found: { drawing: string; isInCell: boolean }[] = []
+function drawingsIn(content: string): { drawing: string; isInText: boolean }[] {
+  const beginOf = (name: string, at: number) =>
+    Math.max(content.lastIndexOf(`<${name}>`, at), content.lastIndexOf(`<${name} `, at))
+  const found: { drawing: string; isInText: boolean }[] = []
   for (let at = content.indexOf(BEGIN); at >= 0; at = content.indexOf(BEGIN, at + 1)) {
-    const cell = Math.max(content.lastIndexOf('<w:tc>', at), content.lastIndexOf('<w:tc ', at))
     const drawing = content.slice(at, content.indexOf(END, at) + END.length)
+    const isInCell = beginOf('w:tc', at) > content.lastIndexOf('</w:tc>', at)
+    const paragraph = content.slice(beginOf('w:p', at), content.indexOf('</w:p>', at))
     // What floats over the text stands in no line.
-    if (drawing.includes('<wp:inline')) found.push({ drawing, isInCell: cell > content.lastIndexOf('</w:tc>', at) })
+    if (drawing.includes('<wp:inline')) found.push({ drawing, isInText: isInCell || paragraph.split(BEGIN).length > 2 })
   }
   return found
 }
