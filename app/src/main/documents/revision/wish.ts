@@ -29,6 +29,8 @@ export type Wanted =
       isAll?: true
       /** The version is all that is to be left, however little it has in common with the text. */
       isWhole?: true
+      /** It becomes a document of its own, which takes from this one no more than its form. */
+      isOther?: true
       /** All of the version is to come to the text, also what that says already. */
       isNew?: true
     }

@@ -71,7 +71,7 @@ function drawingsIn(content: string): { drawing: string; isInText: boolean }[] {
 }
 
 /** As a model has read it. */
-function markOf(drawing: string): string {
+export function markOf(drawing: string): string {
   const [properties = ''] = /<wp:docPr\b[^<>]*>/.exec(drawing) ?? []
   const attribute = (name: string) => decodeEntities(new RegExp(`\\b${name}="([^"]*)"`).exec(properties)?.[1] ?? '')
   return markOfPicture({ name: attribute('name'), words: attribute('descr') })

@@ -28,7 +28,10 @@ const CONTENT = /<w:(?:t|drawing|pict|object|sym|fldChar)[\s>]|<m:oMath/
 /** A table without rows and a cell without a paragraph break the file. */
 const TABLE_WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tbl>|<w:tr[ >]).)*?<\/w:tbl>/gs
 const CELL_WITHOUT_TEXT =
-  /(?:<w:tc(?: [^<>]*)?>|<\/w:tcPr>|<w:tcPr\/>)(?:<w:(?:bookmark|comment)\w+ [^<>]*>)*(?=<\/w:tc>)/g
+  /(?:<w:tc(?: [^<>]*)?>|<\/w:tcPr>|<w:tcPr\/>|<\/w:tbl>)(?:<w:(?:bookmark|comment)\w+ [^<>]*>)*(?=<\/w:tc>)/g
+
+export const withoutEmptyTables = (content: string): string =>
+  content.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>')
 
 /** `newList` makes lists for new items. Without it they count on from others. */
 export function wordBody(content: string, read: Read, newList: NewList = ({ id }) => id): Body {
@@ -47,7 +50,7 @@ export function wordBody(content: string, read: Read, newList: NewList = ({ id }
     left(block) {
       return block.startsWith('<w:tbl>') && !CONTENT.test(block)
         ? ''
-        : fittedTable(block.replace(TABLE_WITHOUT_ROWS, '').replace(CELL_WITHOUT_TEXT, '$&<w:p/>'))
+        : fittedTable(withoutEmptyTables(block))
     },
   }
 }
@@ -292,7 +295,7 @@ function drawnIn(source: string): string {
 }
 
 /** How pages are set, and the halves of marks and fields whose other half stands elsewhere. */
-function restOf(source: string, drawn = ''): string {
+export function restOf(source: string, drawn = ''): string {
   const section = SECTION.exec(source)?.[0] ?? ''
   const halves = ['bookmark', 'commentRange'].flatMap(kind => {
     const marks = Array.from(

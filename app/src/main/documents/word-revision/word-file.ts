@@ -16,6 +16,7 @@ import { withoutBlankPages } from './blank-pages'
 import { linesOfAnswer } from './captions'
 import { withExchangedPictures } from './exchanged-pictures'
 import { fittedPictures } from './fitted-pictures'
+import { withoutPicturesLeftOut } from './left-out-pictures'
 import { withMovedPictures } from './moved-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { NewComments } from './new-comments'
@@ -70,7 +71,9 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     let body = ''
     let before = ''
     const change = (tracked: string, written = pictures.text) => {
-      const given = revisions.settled(tracked)
+      const settled = revisions.settled(tracked)
+      const isOther = typeof wish !== 'string' && wish.isOther === true
+      const given = isOther ? withoutPicturesLeftOut(settled, written) : settled
       before = given
       if ((revisions.areThere || comments.count > 0) && passagesIn(written).length === 0) {
         body = given
