@@ -63,12 +63,18 @@ export class Compared {
   /** Whether a line may say that now which the version says. */
   maybeReworded(own: number, at: number): boolean {
     const [line, now] = [this.old[own]!, this.new[at]!]
-    if (!isSameKind(this.lines[own]!, this.version[at]!)) return false
+    if (!isSameKind(this.lines[own]!, this.version[at]!) || this._isNewHeading(own, at)) return false
     // A clause under a number of its own, beside which that of the other is left out, is a new one.
     if (line.number && now.number && !hasNumber(this.old, now) && !hasNumber(this.new, line)) return false
     if (this.isExtended(own, at)) return true
     // "夜班值班员…" alone may be one more line beside "早班值班员…", and no other wording of that.
     return !this._wish.isMore && (!this._isAlone || this._beginsLike(own, at))
+  }
+
+  /** Where the text has headings of its own, a line of it becomes none. */
+  private _isNewHeading(own: number, at: number): boolean {
+    const { level } = this.version[at]!
+    return level > 0 && this.lines[own]!.level === 0 && this.lines.some(line => line.level === level)
   }
 
   private _beginsLike(own: number, at: number): boolean {

@@ -78,7 +78,8 @@ export function bodyWithFile(body: Body, version: readonly NewLine[], wish: Want
   const text = textOf(version)
   const old = linesOf(body)
   if (hasAskedPassages(text)) return bodyWithAnswer(body, text, wish)
-  return changedBody(body, withoutRemarks(version.map(asRow), old, wordsOf(wish)), wish)
+  const read = version.map(line => asRow({ ...line, text: withOwnPictures(old, line.text) }))
+  return changedBody(body, withoutRemarks(read, old, wordsOf(wish)), wish)
 }
 
 /** A row alone makes no table of its own, but it is one of the document's. */

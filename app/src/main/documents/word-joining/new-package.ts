@@ -11,6 +11,8 @@ const PACKAGE = 'http://schemas.openxmlformats.org/package/2006'
 const OFFICE = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
 const TYPES = '[Content_Types].xml'
+/** What a text shows by a link's id. Others, such as its styles, it needs without naming them. */
+const SHOWN = /\/(?:image|chart\w*|diagram\w+|oleObject|package|control|audio|video|media)$/
 
 /** One of the files that are joined. */
 export class SourceFile {
@@ -144,7 +146,21 @@ export class NewPackage {
     return { ...link, target: name }
   }
 
+  /** What no part shows any more would still be found by whoever unpacks the file. */
+  private _leaveUnshown(): void {
+    for (const [name, part] of this._parts) {
+      if (!(part instanceof PartText)) continue
+      const links = this._links.get(name) ?? new Map<string, Link>()
+      for (const [id, { type }] of links) if (SHOWN.test(type) && !part.names(id)) links.delete(id)
+    }
+    const reached = new Set([''])
+    for (const part of reached) for (const { target } of this._links.get(part)?.values() ?? []) reached.add(target)
+    for (const known of [this._parts, this._types, this._links])
+      for (const name of known.keys()) if (!reached.has(name)) known.delete(name)
+  }
+
   async *content(): AsyncGenerator<Uint8Array> {
+    this._leaveUnshown()
     const pieces: Uint8Array[] = []
     const zip = new Zip((error, piece) => {
       if (error) throw error

@@ -72,6 +72,11 @@ export class PartText {
     return content
   }
 
+  /** Whether a link's id stands in it. */
+  names(id: string): boolean {
+    return [`"${id}"`, `'${id}'`].some(value => this.content.includes(value))
+  }
+
   toString(): string {
     const declared = Array.from(this._namespaces, ([prefix, address]) => ` xmlns${prefix && `:${prefix}`}="${address}"`)
     const ignorable = [...this._ignorable].filter(prefix => this._namespaces.has(prefix))

@@ -7,7 +7,9 @@ import { markOf } from './pictures-of-cells'
 import { restOf, withoutEmptyTables } from './word-body'
 
 /** Those that hold no others. */
-const [ROW, PARAGRAPH] = ['tr', 'p'].map(name => new RegExp(`<w:${name}[ >](?:(?!<w:${name}[ >]).)*?</w:${name}>`, 'gs'))
+const [ROW, PARAGRAPH] = ['tr', 'p'].map(
+  name => new RegExp(`<w:${name}[ >](?:(?!<w:${name}[ >]).)*?</w:${name}>`, 'gs'),
+)
 /** Lines and frames that are drawn belong to the form. */
 const PICTURE = /<(?:pic:pic|v:imagedata)\b/
 const WORDS = /<w:t(?: [^<>]*)?>\s*[^<\s]/

@@ -48,9 +48,7 @@ export function wordBody(content: string, read: Read, newList: NewList = ({ id }
     },
     regroup: (sources, standing) => regroup(pieces.all, sources, standing),
     left(block) {
-      return block.startsWith('<w:tbl>') && !CONTENT.test(block)
-        ? ''
-        : fittedTable(withoutEmptyTables(block))
+      return block.startsWith('<w:tbl>') && !CONTENT.test(block) ? '' : fittedTable(withoutEmptyTables(block))
     },
   }
 }

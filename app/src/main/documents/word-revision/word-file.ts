@@ -58,6 +58,8 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   const begin = await WordDocument.readerOf(base)
   const [lists] = await changed.texts('numbering')
   const bodyOf = (own: string) => wordBody(own, begin(), like => (lists ? newListLike(lists, like) : like.id))
+  const isOther = typeof wish !== 'string' && wish.isOther === true
+  const formFor = (own: string, text: string) => (isOther ? withoutPicturesLeftOut(own, text) : own)
   let outcome: Outcome | undefined
   const take = ({ content, ...rest }: Changed, own: string) => {
     outcome = rest
@@ -71,9 +73,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     let body = ''
     let before = ''
     const change = (tracked: string, written = pictures.text) => {
-      const settled = revisions.settled(tracked)
-      const isOther = typeof wish !== 'string' && wish.isOther === true
-      const given = isOther ? withoutPicturesLeftOut(settled, written) : settled
+      const given = formFor(revisions.settled(tracked), written)
       before = given
       if ((revisions.areThere || comments.count > 0) && passagesIn(written).length === 0) {
         body = given
@@ -120,13 +120,14 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     const source = await SourceFile.in(other)
     const beginOther = await WordDocument.readerOf(other)
     let [body, said] = ['', '']
-    await bring(changed, source, (own, brought, inItsFile) => {
+    await bring(changed, source, (before, brought, inItsFile) => {
       // Only there do its lists have their numbers.
       const { pieces } = wordBody(inItsFile, beginOther())
       const sources = wordBody(brought, beginOther()).pieces.map(({ source }) => source)
       const lines = wholeLines({ pieces: pieces.map((piece, at) => ({ ...piece, source: sources[at]! })) })
-      body = own
       said = lines.map(({ text }) => text).join('\n')
+      const own = formFor(before, said)
+      body = own
       const text = lines.filter(line => !isPageEdge(line.text))
       return fittedPictures(take(bodyWithFile(bodyOf(own), text, wish), own), own)
     })

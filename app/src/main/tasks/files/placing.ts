@@ -75,7 +75,7 @@ async function copyTo(file: string, folder: string, name: string): Promise<strin
 export const forMore = (words: string): Change['wish'] => ({ words, places: [], isNew: true })
 
 /** What its writer has left out belongs to the other document. */
-const asWhole = (words: string): Change['wish'] => ({ words, isAll: true, isWhole: true })
+const asWhole = (words: string): Change['wish'] => ({ words, isAll: true, isWhole: true, isOther: true })
 
 interface Wanted extends Omit<Change, 'file'> {
   /** Says what isn't clear about the version. */
