@@ -3,6 +3,7 @@ import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
 import type { Body, Piece } from '../revision/body'
 import { escaped, pictureLetter, scaled, withPictureLetters, withPicturesInCells, wordFile } from '../word-writer'
+import { pictureBeside } from './pictures-of-cells'
 import { pictureIn } from './word-body'
 import { childIn, elementsIn } from './word-elements'
 
@@ -51,9 +52,12 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
   const pictures = new PlacedPictures(folder)
   const [shown, missing, content]: string[][] = [[], [], []]
   const inCells: string[] = []
+  const isSized: boolean[] = []
   const letterFor = (named: string) => {
-    const xml = pictures.place(pictureNamedIn(named))
+    const picture = pictureNamedIn(named)
+    const xml = pictures.place(picture)
     if (!xml) missing!.push(named)
+    else isSized.push(picture!.width !== undefined)
     return xml && pictureLetter(inCells.push(xml) - 1)
   }
   const lines: string[] = []
@@ -104,7 +108,11 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
       const written = elementsIn(change(said))
         .map(({ source }) => places.get(wordsAround(source)) ?? source)
         .join('')
-      const others = paragraphs.slice(shown!.length).map(({ source }) => source)
+      const others = paragraphs
+        .slice(shown!.length)
+        .map(({ source }, at) =>
+          isSized[at] ? source : inSizeOf(source, pictureBeside(written, pictureLetter(at)) ?? ''),
+        )
       return withPicturesInCells(written, others)
     },
   }

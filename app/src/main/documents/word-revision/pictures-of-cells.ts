@@ -56,6 +56,16 @@ export function withCellPictures(content: string, answer: string): Lettered {
 /** Behind the marks of a pair. */
 const PART = /[^【】\n]+/g
 
+/** One in the row or the table that a letter stands in. */
+export function pictureBeside(content: string, letter: string): string | undefined {
+  const at = content.indexOf(letter)
+  const parts = ['w:tr', 'w:tbl'].map(name =>
+    content.slice(content.lastIndexOf(`<${name}`, at), content.indexOf(`</${name}>`, at)),
+  )
+  const part = parts.find(each => each.includes(BEGIN))
+  return part?.slice(part.indexOf(BEGIN), part.indexOf(END) + END.length)
+}
+
 function drawingsIn(content: string): { drawing: string; isInText: boolean }[] {
   const beginOf = (name: string, at: number) =>
     Math.max(content.lastIndexOf(`<${name}>`, at), content.lastIndexOf(`<${name} `, at))

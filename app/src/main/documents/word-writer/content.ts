@@ -86,6 +86,7 @@ export const isFree = (cells: readonly string[]): boolean => cells.every(text =>
 /** Markdown has no table without a head. Labels to stick on have none, and a form has free cells beside its own throughout. */
 export const hasHead = ([head = [], ...rows]: readonly (readonly string[])[]): boolean =>
   !isFree(head) &&
+  !head.some(hasPicture) &&
   head.every((text, column) => column === 0 || text.trim() || rows.every(cells => cells[column]?.trim()))
 
 /** As wide as the text, with lines around every cell. The head stands again on each page that the table goes on to. */
@@ -98,15 +99,17 @@ export function table({ rows: [head = [], ...rows], alignments, size, look = {} 
   const textsOf = (cells: Table['rows'][number]) => cells.map(runs => runs.map(({ text }) => text).join(''))
   const texts = textsOf(head)
   // Photos side by side are no list, nor is one beside its text.
-  const isGallery = (isFree(texts) ? textsOf(rows[0] ?? []) : texts).some(hasPicture)
+  const pictures = (isFree(texts) ? textsOf(rows[0] ?? []) : texts).map(hasPicture)
+  const isGallery = pictures.includes(true)
+  const alignmentOf = (column: number) => (pictures[column] ? 'center' : alignments[column])
   const first = hasHead([texts, ...rows.map(textsOf)])
     ? row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>')
-    : row(head, column => ({ ...look, alignment: alignments[column] }))
+    : row(head, column => ({ ...look, alignment: alignmentOf(column) }))
   return (
     `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/>${isGallery ? NO_BORDERS : BORDERS}` +
     `${TABLE_MARGINS}</w:tblPr><w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>` +
     (isFree(texts) && rows.length > 0 ? '' : first) +
-    `${rows.map(cells => row(cells, column => ({ ...look, alignment: isGallery ? 'center' : alignments[column] }))).join('')}</w:tbl>`
+    `${rows.map(cells => row(cells, column => ({ ...look, alignment: alignmentOf(column) }))).join('')}</w:tbl>`
   )
 }
 
