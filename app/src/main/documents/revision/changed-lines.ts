@@ -29,6 +29,8 @@ export class ChangedLines {
   private _version: NewLine[]
   private readonly _changes = new Map<number, Difference[]>()
   private readonly _behind = new Map<number, NewLine[]>()
+  /** Which line ends now what ended with these. */
+  private readonly _ends = new Map<number, NewLine>()
   /** Pictures. Another may have come behind one. */
   private readonly _gone = new Set<NewLine>()
   /** Lines that something was taken out of, with nothing in its place. */
@@ -147,6 +149,8 @@ export class ChangedLines {
     }
     const written = result.flatMap(line => (lines.has(line) ? [...between(line), line] : line))
     this._version.splice(first, Number.POSITIVE_INFINITY, ...left, ...written, ...others)
+    // What comes behind the last line stands behind all of them, in whatever order they are.
+    if (written.length > 0) this._ends.set(place.lines.at(-1)!, written.at(-1)!)
     return unplaced
   }
 
@@ -231,7 +235,7 @@ export class ChangedLines {
       if (this._shortened.has(own) && !says(withoutNumber(text))) gone.add(line)
       else Object.assign(line, { text, isQuoted: true }, line.cells && { cells: text.split('\t') })
     }
-    const behind = new Map(Array.from(this._behind, ([own, lines]) => [this._own[own]!, lines]))
+    const behind = new Map(Array.from(this._behind, ([own, lines]) => [this._ends.get(own) ?? this._own[own]!, lines]))
     return this._version.flatMap(line => [...(gone.has(line) ? [] : [line]), ...(behind.get(line) ?? [])])
   }
 

@@ -485,6 +485,12 @@ test('another form of a sign comes where the two passages of a pair differ in it
   ])
 })
 
+test('what comes behind two clauses stands behind both, also where these change places', async () => {
+  const [one, other] = ['甲方负责巡视。', '乙方每周清洁。']
+  const answer = `【原文】${other}【此后新增】双方共同验收。\n【原文】${one}\n${other}【改为】${other}\n${one}\n【完】`
+  expect(await paragraphsWith([one, other], answer, '换个顺序')).toEqual([other, one, '双方共同验收。'])
+})
+
 test('a new item stands below the last one, and not below the table that is counted on', () => {
   const form = (items: string) => `${items}\n\n| 四、转归 | 签名 |\n| --- | --- |\n| 好转 | 王芳 |\n`
   const answer = '【原文】2. 翻身【此后新增】3. 会诊'
