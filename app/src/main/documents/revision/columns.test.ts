@@ -6,7 +6,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { withDocx, writeWordXml } from '../../../../test/support/word'
 import { readWordText } from '../word-file'
 import { changedWordFile } from '../word-revision/word-file'
-import { changedText } from '.'
+import { changedText, type Wanted } from '.'
 
 type Rows = readonly string[]
 const TABLE = ['点位|数值|时间', 'K1|35|9:00', 'K2|41|9:10']
@@ -33,7 +33,7 @@ const MORE = ['点位|数值|单位|时间', 'K1|35|dB|9:00', 'K2|41|dB|9:10']
 const WITHOUT_LAST = TABLE.map(row => row.slice(0, row.lastIndexOf('|')))
 const LESS = ['点位|时间', 'K1|9:00', 'K2|9:10']
 
-test.each<[string, string, string, Rows]>([
+test.each<[string, Wanted, string, Rows]>([
   ['a column more', '表里加一列单位', markdown(MORE), MORE],
   ['a column more, by pairs', '表里加一列单位', pairs(MORE), MORE],
   [
@@ -49,8 +49,13 @@ test.each<[string, string, string, Rows]>([
     ['点位|数值|单位|时间', 'K1|35||9:00', 'K2|45||9:10'],
   ],
   ['a column and a row more', '加一列单位，再加K3', markdown([...MORE, 'K3|38|dB|9:20']), [...MORE, 'K3|38|dB|9:20']],
-  ['a column less, as it was asked', '把数值这一列删掉', markdown(LESS), LESS],
-  ['a column less, which is named by its place', '删掉中间那列', markdown(LESS), LESS],
+  ['a column less, as its author means it', { words: '删掉中间那列', isAll: true }, markdown(LESS), LESS],
+  [
+    'a column less, of which nobody has spoken, and a row more',
+    'K2的时间改成9:15，再加K3',
+    markdown([...LESS.with(2, 'K2|9:15'), 'K3|9:20']),
+    [...TABLE.with(2, 'K2|41|9:15'), 'K3||9:20'],
+  ],
   ['a column less, by pairs', '数值不用报了', pairs(LESS), LESS],
   ['its last column gone, by pairs', '时间不用报了', pairs(WITHOUT_LAST), WITHOUT_LAST],
   ['its last cell emptied', 'K2的时间先空着', '【原文】K2\t41\t9:10【改为】K2\t41\t【完】', TABLE.with(2, 'K2|41|')],
@@ -81,6 +86,11 @@ show([['|'.join(c.text for c in r.cells) for r in t.rows],
   // As wide as it was, but for what can't be divided, and only its head is bold.
   for (const width of widths) expect(Math.abs(width - 6000)).toBeLessThan(4)
   expect(bold).toEqual(now.map((row, at) => (at === 0 ? row.split('|').filter(Boolean).length : 0)))
+})
+
+test('what a version lacks of a table is told as kept, but for what its author has quoted', () => {
+  const keptOf = (version: string) => changedText(markdown(TABLE), version, '核对一下').kept
+  expect([markdown(LESS), markdown(WITHOUT_LAST), pairs(LESS)].map(keptOf)).toEqual([['数值'], ['时间'], []])
 })
 
 test('a table that is parted becomes two', async () => {

@@ -1,6 +1,6 @@
 /**
  * Tables that have other columns in a new version. Its rows say which ones there are, and these come to all rows, also to
- * those of which it doesn't speak.
+ * those of which it doesn't speak. One that it lacks goes only where its author has said so.
  */
 import type { Columns, NewLine, Plan } from './body'
 import type { Line } from './lines'
@@ -12,14 +12,19 @@ const lettersOf = (text = ''): string =>
     .replace(/[^\p{L}\p{N}]+/gu, '')
     .toLowerCase()
 
-/** Answers the version with its rows in the columns that the text has then. `tables` says in which one a line stands. */
+/**
+ * Answers the version with its rows in the columns that the text has then, and the names of those that it lacks and the
+ * text keeps. `tables` says in which one a line stands, and `isAll` that what the version lacks is to go.
+ */
 export function inColumns(
   lines: readonly Line[],
   tables: readonly unknown[],
   version: readonly NewLine[],
   plan: Plan,
-): readonly NewLine[] {
+  isAll: boolean,
+): { written: readonly NewLine[]; kept: string[] } {
   const written = [...version]
+  const kept: string[] = []
   for (const places of rowsByTable(lines, tables)) {
     putRowsInOrder(lines, places, version, plan)
     const rows = places.map((own): Row => {
@@ -28,22 +33,32 @@ export function inColumns(
     })
     const count = rows[0]!.cells.length
     if (rows.some(({ cells }) => cells.length !== count)) continue
-    const columns = columnsIn(rows)
+    const found = columnsIn(rows)
+    const lost = isAll ? [] : [...rows[0]!.cells.keys()].filter(old => !found.includes(old))
+    const columns = lost.reduce((all, old) => all.toSpliced(all.indexOf(old - 1) + 1, 0, old), found)
+    kept.push(...lost.flatMap(old => rows.find(({ cells }) => cells[old]!.trim())?.cells[old] ?? []))
+    // A row that lacks them, too, still says there what it said.
+    const withLost = (now: readonly string[], own: readonly string[]) => {
+      if (lost.length === 0 || now.length !== found.length) return now
+      const left = now.values()
+      return columns.map(old => (old !== undefined && lost.includes(old) ? own[old] : left.next().value) ?? '')
+    }
     const isSame = columns.length === count && columns.every((old, place) => old === place)
-    for (const { own, cells, now } of rows) {
+    for (const { own, cells, now: given } of rows) {
+      const now = given && withLost(given, cells)
       if (plan.removed.has(own) || (!now && isSame)) continue
       const said = now ? readIn(columns, now, cells) : columns.map(old => inEachColumn(lines[own]!)[old ?? -1] ?? '')
-      if (isSame && (lines[own]!.starts || said.length === now!.length)) continue
+      if (isSame && now === given && (lines[own]!.starts || said.length === now!.length)) continue
       const row = withCells(version[plan.reworded.get(own) ?? -1], said)
       plan.reworded.set(own, written.push(isSame ? row : { ...row, columns }) - 1)
     }
     for (const at of places.flatMap(own => rowsFirst(version, plan.added.get(own)))) {
       const { cells = [] } = version[at]!
-      const said = readIn(columns, cells, [])
+      const said = readIn(columns, withLost(cells, []), [])
       if (said.length > cells.length) written[at] = withCells(version[at], said)
     }
   }
-  return written
+  return { written, kept }
 }
 
 /** What comes behind other lines is a table of its own. */

@@ -48,16 +48,17 @@ function changedBody(body: Body, version: readonly NewLine[], wish: Wanted): Cha
   const lines = linesOf(body)
   const wanted = new Wish(wish, lines)
   const plan = planOf(lines, version, wanted)
-  return changed(body, withOwnNumber(version, lines, plan), plan)
+  return changed(body, withOwnNumber(version, lines, plan), plan, wanted.isAll)
 }
 
 /** In tables, new lines go into free rows, and new columns come to all of them. */
-function changed(body: Body, version: readonly NewLine[], plan: Plan): Changed {
+function changed(body: Body, version: readonly NewLine[], plan: Plan, isAll = true): Changed {
   const lines = linesOf(body)
   const tables = placesIn(body).map(({ piece }) => body.pieces[piece]!.table ?? body.pieces[piece]!.block)
-  const written = inColumns(lines, tables, version, plan)
+  const { written, kept } = inColumns(lines, tables, version, plan, isAll)
   fillFreeRows(lines, written, plan)
-  return withChanges(body, withLinesWithin(body, written, plan), plan)
+  const outcome = withChanges(body, withLinesWithin(body, written, plan), plan)
+  return { ...outcome, kept: [...outcome.kept, ...kept] }
 }
 
 /** Whoever answers one clause alone often leaves out its number, which stays. */
