@@ -213,6 +213,17 @@ export class Compared {
     return { head, end: end < 0 ? this.lines.length : end }
   }
 
+  /** A table that begins as one of the text's is that one. Any other is new, with columns of its own. */
+  leaveNewTables(): void {
+    for (const [at, own] of [...this.matches]) {
+      const table = this.tableOf(own)
+      const first = this.version.findLastIndex(({ cells }, before) => before < at && !cells) + 1
+      if (!table || this.tableOf(this.matches.get(first) ?? -1)?.head === table.head) continue
+      this.matches.delete(at)
+      this.placeOf.delete(own)
+    }
+  }
+
   /** Whether the version has a stretch of the text as a whole, with all that it wants there. */
   isCovered(first: number, last: number): boolean {
     const share = (isMeant: (own: number) => boolean) => {

@@ -38,6 +38,7 @@ export function planOf(lines: readonly Line[], version: readonly NewLine[], wish
 /** Only notes and pictures stay beside what the version says, and its lines have the form of those that they replace. */
 function planOfWhole(both: Compared, wish: Wish, plan: Plan): Plan {
   if (both.matches.size > 0) missingLines(both)
+  both.leaveNewTables()
   for (const own of both.lines.keys()) if (both.isMissing(own)) plan.removed.add(own)
   for (const at of both.version.keys()) {
     const own = both.ownBefore(at)

@@ -71,6 +71,18 @@ test.each([
     ],
     [11, 33],
   ],
+  [
+    'more side by side',
+    '# 整改通知单\n\n| ![裂缝](22.png) | ![露筋](33.png) | ![蜂窝](11.png) |\n| --- | --- | --- |\n| 裂缝 | 露筋 | 蜂窝 |',
+    [
+      '整改通知单',
+      [
+        ['<22>', '<33>', '<11>'],
+        ['裂缝', '露筋', '蜂窝'],
+      ],
+    ],
+    [11, 22, 33],
+  ],
 ])('a document after the form of another has the pictures that its text names: %s', async (_what, text, ...wanted) => {
   const wish = { words: '另写一份', isAll: true, isWhole: true, isOther: true } as const
   expect(await changed(FORM, text, wish)).toEqual(wanted)
