@@ -213,12 +213,13 @@ export class Compared {
     return { head, end: end < 0 ? this.lines.length : end }
   }
 
-  /** A table that begins as one of the text's is that one. Any other is new, with columns of its own. */
+  /** A table with other columns, whose first row none of the text's tables has, is a new one. */
   leaveNewTables(): void {
+    const columnsOf = ({ cells = [] }: Line) => cells.length
     for (const [at, own] of [...this.matches]) {
-      const table = this.tableOf(own)
       const first = this.version.findLastIndex(({ cells }, before) => before < at && !cells) + 1
-      if (!table || this.tableOf(this.matches.get(first) ?? -1)?.head === table.head) continue
+      const isOther = columnsOf(this.lines[own]!) !== columnsOf(this.version[at]!)
+      if (!this.tableOf(own) || !isOther || this.matches.has(first)) continue
       this.matches.delete(at)
       this.placeOf.delete(own)
     }
