@@ -110,6 +110,14 @@ export interface TeamPlan {
   isSmall?: boolean
 }
 
+/** Of a round before, on the same task. */
+export interface EarlierGoal {
+  text: string
+  /** What it has delivered; empty for nothing. */
+  file: string
+  isUnfinished: boolean
+}
+
 /** What a restart keeps of a round. */
 export interface RoundCheckpoint {
   id: string
@@ -128,6 +136,8 @@ export interface RoundCheckpoint {
   stopped: boolean
   /** The round that this one follows up, with the last deliverable where that is now. */
   prevHistory: TeamHistoryEntry | null
+  /** The oldest first. */
+  _earlierGoals: EarlierGoal[]
   forceNew: boolean
   outDir: string
   _plan: TeamPlan | null
@@ -225,6 +235,7 @@ export function newRound(team: TeamRecord, scope: string, known: Partial<RoundCh
     pmTokens: noTokens(),
     stopped: false,
     prevHistory: null,
+    _earlierGoals: [],
     forceNew: false,
     outDir: '',
     _plan: null,

@@ -79,6 +79,8 @@ export type AssignmentStatus = 'pending' | 'running' | 'done' | 'failed' | 'stop
 export interface TeamHistoryEntry {
   id: string
   userText: string
+  /** All that the user has said in it, where that is more than `userText` holds. */
+  userWords?: string
   status: RoundStatus
   memberCount: number
   pmCalls: number

@@ -94,7 +94,10 @@ async function placeFor(
   isFallback: boolean,
 ): Promise<string> {
   const isText = !isDocx(previous) && (isChangeable(previous) || /\.doc$/i.test(previous))
-  const isWordWanted = documents.some(({ isWord }) => isWord) || (documents.length > 0 && wantsDocx(round.userText))
+  // Whoever has asked for it in a round that failed need not say so again.
+  const left = round._earlierGoals.filter(({ isUnfinished }) => isUnfinished).map(({ text }) => text)
+  const isAsked = documents.length > 0 && [round.userText, ...left].some(wantsDocx)
+  const isWordWanted = isAsked || documents.some(({ isWord }) => isWord)
   if (isText && (isWordWanted || isFallback)) return asWordFile(context, round, previous)
   if (isFallback) return copyBeside(previous, join(round.outDir, basename(previous)))
   if (!(await isOpenElsewhere(previous))) return previous

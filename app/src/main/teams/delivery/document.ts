@@ -118,10 +118,11 @@ const hasMarks = (text: string): boolean =>
       block.runs.some(({ bold, italics, isUnderlined }) => bold || italics || isUnderlined),
   )
 
-/** Whoever gets a Word file gets the texts that stand beside it in Word, too. */
-export async function besideWordFile(path: string, chapter: Chapter): Promise<string | undefined> {
-  const { path: source } = chapter
-  if (!source || !isDocx(path) || !/\.(?:md|markdown|txt)$/i.test(source)) return source
+/** Whoever gets a Word file gets the texts that stand beside it in Word, too. A letter is sent, whatever it stands beside. */
+export async function textBeside(round: TeamRound, path: string, chapter: Chapter): Promise<string | undefined> {
+  const { path: source, text } = chapter
+  if (!source || !/\.(?:md|markdown|txt)$/i.test(source)) return source
+  if (!isDocx(path) && !isForWord(round, source, text, path)) return source
   const target = join(dirname(source), `${stemOf(source)}.docx`)
   // After a kill it may be there already.
   if (!(await statOf(target))) await writeWholeFile(target, await renderDocxBuffer(markdownFor(target, chapter)))

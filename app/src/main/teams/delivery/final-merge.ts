@@ -19,7 +19,7 @@ import { type TeamFile, type TeamRound, userWordsOf } from '../round'
 import { systemSays } from '../round-chat'
 import { changeDelivery, changesDocument } from './changed-delivery'
 import { type Beside, besideDocument, type DocumentNow, documentNow } from './chapters'
-import { besideWordFile, copyTo, isTableAlone, type WrittenDocument, writeApart, writeDocument } from './document'
+import { copyTo, isTableAlone, textBeside, type WrittenDocument, writeApart, writeDocument } from './document'
 import { changeEarlierText } from './earlier-texts'
 import { previousFile } from './earlier-version'
 import { fileOf, isNamedLike, uniqueFiles } from './file-names'
@@ -137,7 +137,7 @@ async function handOverFiles(
 
 async function besideDocumentAt(round: TeamRound, path: string, beside: Beside): Promise<Beside> {
   const apart: Chapter[] = []
-  for (const text of beside.apart) apart.push(await deliveredAt(round, text, () => besideWordFile(path, text)))
+  for (const text of beside.apart) apart.push(await deliveredAt(round, text, () => textBeside(round, path, text)))
   return { ...beside, apart }
 }
 

@@ -1,6 +1,6 @@
 /** The plan says what each member makes, and that decides what becomes of it: whole rounds, compared word by word. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, extname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { Reply } from '../../../../test/support/model-server'
 import {
@@ -11,6 +11,7 @@ import {
   linesOf,
   marked,
   planOf,
+  REFUSES,
   STALLS,
   saves,
 } from '../../../../test/support/team-models'
@@ -403,6 +404,34 @@ test.each([
   const plan = planOf('甲', {}, { 甲: { task: '写报审函', makes: 'apart', deliverables: ['报审函'] } })
   const team = await teamAtWork({ plan, 甲: handsIn(text) })
   expect(basename((await team.run('写一封报审函')).finalFile!)).toBe(name)
+})
+
+test('what a task began with is known to all in its later rounds, and its letter and its programme are in Word', async () => {
+  const began = `三天的研学方案和给陈老师的信。${'行程要轻松，照顾到每一位同学。'.repeat(10)}住宿每晚38元，大巴1950元，门票每人9元。`
+  const letter = (price: number) => `<p align="left">陈老师：</p>\n\n每人**${price}元**。`
+  const programme = (price: number) => `# 行程\n\n第一天参观博物馆。\n\n每人${price}元。`
+  const plan = planOf(
+    '甲 乙',
+    {},
+    { 甲: { deliverables: ['行程'] }, 乙: { makes: 'apart', deliverables: ['给陈老师的信'] } },
+  )
+  const team = await teamAtWork({ plan, 甲: handsIn(programme(153)), 乙: handsIn(letter(153)) })
+  const first = await team.run(began)
+  const letterIn = () => team.get().history[0]!.beside!.map(path => [basename(path), paragraphsOf(path).join()])
+  expect([extname(first.finalFile!), letterIn()]).toEqual(['.md', [['给陈老师的信.docx', '陈老师：,每人153元。']]])
+
+  Object.assign(team.answers, { classify: json({ type: 'modify' }), 甲: REFUSES, 乙: REFUSES })
+  expect((await team.run('门票改为11元，都要Word文件')).status).toBe('failed')
+  Object.assign(team.answers, { 甲: handsIn(programme(155)), 乙: handsIn(letter(155)) })
+  const before = team.asked.length
+  const { finalFile } = await team.run('请现在就改')
+  const told = team.asked.slice(before).filter(({ who }) => ['classify', 'plan', '甲', '乙'].includes(who))
+  expect(new Set(told.map(({ who }) => who)).size).toBe(4)
+  for (const { text } of told) expect(text).toMatch(/住宿每晚38元，大巴1950元[\s\S]*门票改为11元/)
+  expect(paragraphsOf(finalFile!).join()).toContain('每人155元。')
+
+  await team.run('写一份考勤表', { forceNew: true })
+  expect(team.askedOf('plan').at(-1)!.text).not.toContain('38元')
 })
 
 test('letters that are asked for in Word all are Word files side by side, also two of one name', async () => {

@@ -1,5 +1,6 @@
 /** How requests and reports are set out. */
 import { beginMark, endMark } from '../../../shared/handed-in'
+import type { EarlierGoal } from '../round'
 
 /** One below the other, without those that don't apply. An empty text stays, as an empty line. */
 export const lines = (...parts: (string | false | null | undefined)[]): string =>
@@ -15,6 +16,18 @@ export const numberedLines = (items: readonly string[]): string =>
 /** A numbered list under its heading, after an empty line. Nothing without items. */
 export const listSection = (heading: string, items: readonly string[]): string =>
   items.length > 0 ? `\n\n${heading}\n${numberedLines(items)}` : ''
+
+/** Files only hold what came of them. */
+export const earlierGoalsLines = (goals: readonly EarlierGoal[]): string | undefined =>
+  labelled(
+    '【这项任务此前各轮的用户要求（由先到后；其中的事实和数字仍然有效，后来改过的以后来的为准；已交付的不必重做）】\n',
+    numberedLines(
+      goals.map(({ text, file, isUnfinished }) => {
+        const end = isUnfinished ? '没有全部完成' : '已完成'
+        return `${text}（${end}${file && `，交付了《${file}》`}）`
+      }),
+    ),
+  )
 
 export const openQuestionsSection = (questions: readonly string[]): string =>
   listSection('【需要你确认的不明确项（确认前不会执行相关 Agent）】', questions)

@@ -7,7 +7,7 @@ import { HOW_TO_PLACE } from '../../documents/markup'
 import { passagesAsked } from '../../documents/revision'
 import { DONE_OUTSIDE } from '../../tasks/texts/prior-rounds'
 import { goesIntoDocument, memberName, type RoundCheckpoint, sourcesOf, type TeamAssignment } from '../round'
-import { handInRule, labelled, lines } from './lines'
+import { earlierGoalsLines, handInRule, labelled, lines } from './lines'
 
 const deliverablesLine = ({ deliverables }: TeamAssignment) =>
   labelled('【交付物（必须交付）】', deliverables.join('；'))
@@ -125,6 +125,7 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
       labelled('【项目经理前置成果文件（必须先阅读并基于它继续，不要另起炉灶）】', round._pmFirstFile),
       labelled('【前置成果调整意见】', round._pmFirstFeedback),
     ),
+    earlierGoalsLines(round._earlierGoals),
     lines(
       `【用户总体要求】${round.userText}`,
       labelled(

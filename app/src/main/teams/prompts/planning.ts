@@ -4,7 +4,7 @@ import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
-import { handInRule, labelled, lines, numberedLines, STOP_IS_AN_ANSWER } from './lines'
+import { earlierGoalsLines, handInRule, labelled, lines, numberedLines, STOP_IS_AN_ANSWER } from './lines'
 import { recentMemory } from './pm-frame'
 
 const REVIEWED_CHARS = 30_000
@@ -54,7 +54,7 @@ interface Delivered {
 }
 
 export const followUpRequest = (
-  { userText, attachments }: RoundCheckpoint,
+  { userText, attachments, _earlierGoals }: RoundCheckpoint,
   previous: TeamHistoryEntry,
   { headings, text }: Delivered,
   readers: readonly string[],
@@ -63,6 +63,7 @@ export const followUpRequest = (
     `【用户本轮要求】${userText}`,
     labelled('【用户本轮附件】', attachments.map(({ name }) => name).join('、')),
     `【上一轮${previous.status === 'stopped' ? '被中途停止' : '已完成'}的用户需求】${previous.userText ?? ''}`,
+    earlierGoalsLines(_earlierGoals),
     `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
     deliveredBeside(previous),
     labelled('【上一轮成果的各级标题】', headings.join('；')),
@@ -159,6 +160,7 @@ export const planRequest = (round: RoundCheckpoint, { readers, refused, isOrdere
   lines(
     `【用户任务】${round.userText}`,
     labelled('【用户附件】', round.attachments.map(({ name }) => name).join('、')),
+    earlierGoalsLines(round._earlierGoals),
     round._modifyNote !== '' && modificationContext(round),
     labelled(
       '【上一版计划（用户看过后提出了最后那条调整：据此修改，没有提到的分工保持不变）】\n',

@@ -89,7 +89,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   if (kind.type === 'stop' && round.userText === said) stopByWord(context, round, said)
   if (round.stopped) return false
   if (kind.type === 'new') {
-    round.prevHistory = null
+    Object.assign(round, { prevHistory: null, _earlierGoals: [] })
     if (goesOn) round.attachments = withLeft(round, previous)
     pmSays(context, round, 'inspect', '这是一项新任务，与上一轮的成果无关：另写新文件，上一轮的文件保持不变。')
     return false

@@ -13,6 +13,7 @@ import { pmSays, systemSays, userSays } from '../round-chat'
 import { isCurrent } from '../round-state'
 import { requireTeam } from '../team-store'
 import { addToGoal, isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
+import { earlierGoals } from './earlier-goals'
 import { previousRound, roundsOf } from './follow-up'
 import { resumeInterrupted, runRound } from './lifecycle'
 import { findDeliverable, findRound } from './moved-work'
@@ -57,6 +58,7 @@ export function open(
     forceNew,
     _sender: sender,
     prevHistory: forceNew ? null : findDeliverable(context, teamId, previous, goal),
+    _earlierGoals: forceNew ? [] : earlierGoals(history, previous, text),
     outDir: makeTaskFolder(projectDir, text.split(/\n【(?:用户补充要求|来自手机的消息|文件夹)】/, 1).join()),
   })
   rounds.set(teamId, round)

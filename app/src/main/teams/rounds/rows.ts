@@ -5,12 +5,13 @@
  */
 import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { errorText, truncate } from '../../../system/util'
+import { withoutMiddle } from '../../model-loop/cut-texts'
 import type { TeamContext } from '../context'
 import { changesDocument } from '../delivery/changed-delivery'
 import { removeLeftovers } from '../delivery/clean-up'
 import { stemOf } from '../delivery/file-names'
 import { MAX_HISTORY } from '../records'
-import { goesIntoDocument, isUnfinished, type RoundCheckpoint, type TeamRound } from '../round'
+import { goesIntoDocument, isUnfinished, type RoundCheckpoint, type TeamRound, userWordsOf } from '../round'
 import { isAtHome } from '../round-home'
 import { changeTeam, findTeam } from '../team-store'
 
@@ -54,9 +55,19 @@ function besideOf({ assignments, prevHistory }: TeamRound): { beside?: string[] 
   return beside.length > 0 ? { beside } : {}
 }
 
+const ROW_CHARS = 120
+const WORDS_TOKENS = 500
+
+/** Later rounds are told what their task began with. */
+function wordsOf(round: TeamRound): { userWords?: string } {
+  const words = userWordsOf(round).trim()
+  return words === truncate(round.userText, ROW_CHARS) ? {} : { userWords: withoutMiddle(words, WORDS_TOKENS) }
+}
+
 export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   id: rowId(round),
-  userText: truncate(round.userText, 120),
+  userText: truncate(round.userText, ROW_CHARS),
+  ...wordsOf(round),
   status: round.status,
   memberCount: round.assignments.length,
   pmCalls: round.pmCalls,
