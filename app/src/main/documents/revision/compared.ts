@@ -20,6 +20,8 @@ export class Compared {
   readonly named: readonly Section[]
   readonly matches: Matches
   private readonly _worthOf: Worth
+  /** The version says nothing but one line, whatever stands for the rest. */
+  private readonly _isAlone: boolean
   /** The same the other way round. */
   readonly placeOf: Map<number, number>
   /** How much of the version was found in the text. */
@@ -42,9 +44,10 @@ export class Compared {
     const standsForOthers = (at: number) => maybe(version[at]!) && !words.has(this.new[at]!.words)
     const placeholders = new Set(places.filter(standsForOthers))
     this.placeholders = placeholders
-    const said = _wish.isNew ? [] : places.filter(at => this.says(at))
+    const said = places.filter(at => this.says(at))
+    this._isAlone = said.length === 1
     this._worthOf = this._worthIn(worthIn(this.old, this.new))
-    this.matches = matchLines(this.old, this.new, this._worthOf, said)
+    this.matches = matchLines(this.old, this.new, this._worthOf, _wish.isNew ? [] : said)
     this._leaveNewSections()
     this.placeOf = new Map(Array.from(this.matches, ([at, own]) => [own, at]))
     this.known = this.matches.size / Math.max(1, places.filter(at => this.says(at)).length)
@@ -121,17 +124,10 @@ export class Compared {
     return [...this.version.keys()].every(at => !this.says(at) || this.isUntouched(at))
   }
 
-  /** A version that says nothing but one line, whatever stands for the rest. */
-  private get _isAlone(): boolean {
-    return [...this.version.keys()].filter(at => this.says(at)).length === 1
-  }
-
   /** A line alone may as well be another wording of several. */
   isUnsure(at: number): boolean {
     const least = this._worthOf(this.matches.get(at)!, at) - AS_GOOD
-    return (
-      this.version.length === 1 && least > 0 && this.old.filter((_, own) => this._worthOf(own, at) >= least).length > 1
-    )
+    return this._isAlone && least > 0 && this.old.filter((_, own) => this._worthOf(own, at) >= least).length > 1
   }
 
   pair(own: number, at: number): void {

@@ -31,10 +31,13 @@ export interface Line {
 /** Of a table, with more than one cell filled: a row with one may be written as a paragraph. */
 const isRow = ({ cells, text }: Line): boolean => (cells ?? text.split('\t')).filter(cell => cell.trim()).length > 1
 
-/** A row is no other wording of a paragraph, and a picture none of a text. */
+const SENTENCE = /[。；;.]$/
+
+/** A row is no other wording of a paragraph, a picture none of a text, and a sentence none of a title. */
 export const isSameKind = (line: Line, now: Line): boolean =>
   ((line.cells !== undefined && now.cells !== undefined) || isRow(line) === isRow(now)) &&
-  !(now.isFixed && !line.isFixed)
+  !(now.isFixed && !line.isFixed) &&
+  !(line.level > 0 && now.level === 0 && SENTENCE.test(now.text) && !SENTENCE.test(line.text))
 
 /** One that is ready for comparisons. */
 export interface Spoken {

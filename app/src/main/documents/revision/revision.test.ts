@@ -476,6 +476,13 @@ test.each([
   expect([content, unplaced.length]).toEqual([MARKDOWN, 1])
 })
 
+test('a sentence that names a title is no other wording of it', () => {
+  const text = '报名人携带身份证到社区登记，并填写《夜市摊位报名表》。\n\n## 夜市摊位报名表\n\n姓名：\n'
+  const version = '……\n\n双方另行书面确认，并填写《夜市摊位报名表》。\n\n（其余内容不变）'
+  const { content, unplaced } = changedText(text, version, '登记改为书面确认')
+  expect([content, unplaced.length]).toEqual([text, 1])
+})
+
 const CHAPTERS = [
   '## 第一章 登录\n\n输入用户名和密码。\n',
   '## 第二章 查询\n\n先选择日期范围。\n',
