@@ -415,6 +415,17 @@ test('free rows beside the title of their group are filled in', async () => {
   expect(rowsIn(await readWordText(await changedTable(rows, text)))).toEqual([first, ...filled, last])
 })
 
+test('names below new pictures look like those below the others', async () => {
+  const named = (name: string, price: string) =>
+    `<w:tc><w:tcPr/><w:p><w:r><w:rPr><w:b/></w:rPr><w:t>${name}</w:t></w:r></w:p><w:p><w:r><w:t>${price}</w:t></w:r></w:p></w:tc>`
+  const file = await changedTable(
+    [cell('图1') + cell('图2'), named('古城', '15元') + named('游船', '38元')],
+    '【原文】古城<br>15元\t游船<br>38元【此后新增】图3\t图4\n**烹饪**<br>45元\t**灯塔**<br>22元【完】',
+  )
+  const bold = withDocx(file, "show([r.text for r in d.tables[0]._tbl.xpath('./w:tr[last()]//w:r[.//w:b]')])")
+  expect(bold).toEqual(['烹饪', '灯塔'])
+})
+
 test('a table of one row, in which the parties sign, gets a cell', async () => {
   const file = await changedTable(
     [cell('甲方：') + cell('乙方：')],

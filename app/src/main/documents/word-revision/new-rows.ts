@@ -37,7 +37,9 @@ export function newRow(
   const isHead = (row: Piece) => head.includes(row) || /<w:tblHeader\b/.test(row.source)
   const next = isHead(behind) ? rows.slice(rows.indexOf(behind)).find(row => !isHead(row)) : undefined
   const above = isHead(behind) ? undefined : cellsWithWidths(lastRowIn(source) ?? lastRowIn(behind.source)!)
-  const beside = (next && lastRowIn(next.source)) ?? lastRowIn(source) ?? lastRowIn(behind.source)!
+  // Below new pictures, their names look like those below the others.
+  const lines = Math.max(...texts.map(text => text.split('\v').length))
+  const beside = (next && lastRowIn(next.source)) ?? lastRowIn(source, lines) ?? lastRowIn(behind.source)!
   const end = rows.indexOf(behind) + 1
   const near = [...rows.slice(0, end).reverse(), ...rows.slice(end)].filter(row => !isHead(row))
   const like = rowNamedLike(rows, texts, beside) ?? rowLike(beside, texts, near)

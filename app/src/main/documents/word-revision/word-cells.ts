@@ -45,11 +45,12 @@ export const cellAt = (cells: readonly Wide[], column: number): Wide =>
 export const cellsWithWidths = (row: string): Wide[] =>
   cellsIn(elementsIn(row)[0]!).map(({ source }) => ({ source, width: widthOf(childIn(source, 'w:tcPr')) }))
 
-export function lastRowIn(source: string): string | undefined {
+/** Rather one whose longest cell has as many `lines`. */
+export function lastRowIn(source: string, lines?: number): string | undefined {
   const end = source.lastIndexOf('</w:tr>') + '</w:tr>'.length
-  return elementsIn(source.slice(0, end))
-    .findLast(({ name }) => name === 'w:tr')
-    ?.source.trim()
+  const rows = elementsIn(source.slice(0, end)).filter(({ name }) => name === 'w:tr')
+  const linesIn = (row: Element) => Math.max(...cellsIn(row).map(cell => cell.source.split('</w:p>').length - 1))
+  return (rows.findLast(row => linesIn(row) === lines) ?? rows.at(-1))?.source.trim()
 }
 
 export const withWidth = (cell: string, width: number): string => {
