@@ -224,3 +224,42 @@ test('a picture stays above its name when the lines before it move', async () =>
   const shown = ['记录', B, '图2 配电柜', A, '图1 塔吊', '在东侧。', '']
   expect((await textOf(file)).split(/\n+/)).toEqual(shown)
 })
+
+test.each([
+  ['alone', `【原文】${A}{width=3cm}【改为】![雨棚](33.png)`],
+  ['with its row', `【原文】姓名：陶明\t${A}{width=3cm}【改为】姓名：方立\t![雨棚](33.png)`],
+])('a new picture in a cell is as large as the one whose place it takes, quoted %s', async (_what, text) => {
+  const folder = scratchDir()
+  const file = join(folder, '上岗证.docx')
+  for (const width of [11, 33]) writePicture(join(folder, `${width}.png`), width)
+  const markdown = '| 姓名：陶明 | ![塔吊](11.png){width=3cm} |\n| --- | --- |\n| 部门 | 土工室 |'
+  writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
+  const pieces: Uint8Array[] = []
+  const version = { text: `${text}\n【完】` }
+  for await (const piece of changedWordFile({ file, version, wish: '照片换成这张' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const shown = 'show([[s._inline.docPr.get("descr"), round(s.width.cm, 1)] for s in d.inline_shapes])'
+  expect(withDocx(file, shown)).toEqual([['雨棚', 3]])
+  expect(await textOf(file)).toContain('〔图片：雨棚〕')
+})
+
+test('a chapter comes to the front with its picture', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '简报.docx')
+  const captain = `## 新队长\n\n陶明一月上任。\n\n${A}\n\n图1 陶明`
+  const roof = '## 新屋顶\n\n屋顶十二月完工。'
+  const picture = `![塔吊](${writePicture(join(folder, '11.png'), 11)})`
+  const markdown = `# 划船队简报\n\n${roof}\n\n${captain.replace(A, picture)}`
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  const pieces: Uint8Array[] = []
+  const text = `【原文】划船队简报【此后新增】${captain}\n【原文】${captain.replace('## ', '')}【改为】（删除）\n【完】`
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '新队长放到最前面' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const lines = `划船队简报\n${captain}\n${roof}\n`.replaceAll('## ', '').split(/\n+/)
+  expect(
+    (await textOf(file))
+      .replaceAll('#', '')
+      .split(/\s*\n+\s*/)
+      .map(line => line.trim()),
+  ).toEqual(lines)
+})

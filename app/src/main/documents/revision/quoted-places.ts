@@ -171,10 +171,16 @@ export function lineBefore(lines: readonly Line[], own: number, added: Line): nu
   const spoken = lines.map(spokenOf)
   const section = sectionsIn(lines, spoken).find(({ head }) => head === own)
   const kindOf = (line: Line) => (line.level > 0 ? '#' : numberOf(line).replace(/\d+/g, '0'))
-  if (!section || kindOf(added) !== kindOf(lines[own]!)) return own
+  if (!section || kindOf(added) !== kindOf(lines[own]!) || isTitleOfAll(lines, own)) return own
   if (lines[own]!.level > 0 || /^第/.test(spoken[own]!.number)) return section.end - 1
   const next = lines.findIndex((line, at) => at > own && (at === section.end || line.cells || numberOf(line) === ''))
   return (next < 0 ? lines.length : next) - 1
+}
+
+/** The one heading of its level, above all others. */
+function isTitleOfAll(lines: readonly Line[], own: number): boolean {
+  const others = lines.flatMap(({ level }, at) => (level > 0 && at !== own ? { level, at } : []))
+  return others.length > 0 && others.every(({ level, at }) => at > own && level > lines[own]!.level)
 }
 
 /** Of one clause that has another number now. A new one after the form of others has less in common with them. */

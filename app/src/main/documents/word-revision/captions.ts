@@ -1,8 +1,11 @@
 /** What stands below pictures. Models write it in the middle, and a document may have a look of its own for it. */
 import { fencesIn } from '../fences'
+import { pictureIn } from '../markdown-blocks'
 import { markedLines } from '../markup'
 import type { NewLine, Piece } from '../revision/body'
+import type { Line } from '../revision/lines'
 import { linesIn } from '../revision/text-body'
+import { hasPicture } from '../word-writer'
 import { paragraphFrom } from './new-paragraph'
 import { wordsIn } from './paragraph-words'
 import { cellsIn } from './word-cells'
@@ -24,6 +27,9 @@ export function linesOfAnswer(answer: string): (text: string) => NewLine[] {
   return text => linesIn(text).map(line => ({ ...line, ...places.get(line.written!.trim()) }))
 }
 
+export const isPicture = (line: Line | undefined): boolean =>
+  line !== undefined && (line.drawn !== undefined || pictureIn(line.text) !== undefined || hasPicture(line.text))
+
 /** Like the nearest one of the document. Where that has none, like the running text, but in the middle. */
 export function captionLike(
   text: string,
@@ -32,7 +38,7 @@ export function captionLike(
   running = '<w:p/>',
 ): string {
   const written = paragraphFrom(running, text)
-  const isBelowPicture = (piece: Piece) => pieces[pieces.indexOf(piece) - 1]?.lines[0]?.drawn !== undefined
+  const isBelowPicture = (piece: Piece) => isPicture(pieces[pieces.indexOf(piece) - 1]?.lines[0])
   const own = near.find(piece => {
     const [line] = piece.lines
     const isText = line?.level === 0 && !line.cells && !line.isFixed

@@ -3,7 +3,7 @@
  * as files. Where one stands in a line with words, nobody has read of it, and it stays with these.
  */
 import { passagesIn } from '../revision/passage-forms'
-import { markOf } from './pictures-of-cells'
+import { markOf } from './pictures-as-letters'
 import { restOf, withoutEmptyTables } from './word-body'
 
 /** Those that hold no others. */

@@ -2,10 +2,19 @@
 import { pictureIn as pictureNamedIn } from '../markdown-blocks'
 import { PlacedPictures } from '../picture-files'
 import type { Body, Piece } from '../revision/body'
-import { escaped, pictureLetter, scaled, withPictureLetters, withPicturesInCells, wordFile } from '../word-writer'
-import { pictureBeside } from './pictures-of-cells'
+import {
+  escaped,
+  hasPicture,
+  pictureLetter,
+  placeOf,
+  scaled,
+  withPictureLetters,
+  withPicturesInCells,
+  wordFile,
+} from '../word-writer'
+import { drawingsIn, markOf, pictureBeside } from './pictures-as-letters'
 import { pictureIn } from './word-body'
-import { childIn, elementsIn } from './word-elements'
+import { elementsIn } from './word-elements'
 
 interface NamedPictures {
   /** Without those that don't exist. */
@@ -13,29 +22,32 @@ interface NamedPictures {
   missing: string[]
   /** A Word file that holds the others, one below the other. */
   file: Uint8Array | undefined
+  /** How many have taken another's place. */
+  changes: number
   /** The body that is made with the text, and in it the pictures of that file as they have come into the document. */
-  changed(own: string, brought: string, change: (text: string) => string, bodyOf: (own: string) => Body): string
+  changed(
+    own: string,
+    brought: string,
+    change: (own: string, text: string) => string,
+    bodyOf: (own: string) => Body,
+  ): string
 }
 
-const PLACE = /【原文】\s*(〔[^〔〕\n]+〕)\s*【改为】\s*$/
+const PAIR = /(【原文】)([^【]*)(【改为】)([^【]*)/g
+const MARK = /(〔[^〔〕\n]+〕)(?:[ \t]*\{[^{}\n]*\})?/g
 const SIZE = /<wp:extent cx="(\d+)" cy="(\d+)"/
 
-/** The one in whose place it comes. A record of many has all of one width, too. */
-function sizedLike(pieces: readonly Piece[], replaced: string | undefined): Piece | undefined {
+/** A record of many has all of one width. */
+function commonSize(pieces: readonly Piece[]): string {
   const drawn = pieces.filter(({ lines: [line], source }) => line?.drawn && SIZE.test(source))
   const widths = drawn.map(({ source }) => Number(SIZE.exec(source)![1]))
-  const isOneWidth = drawn.length > 1 && Math.max(...widths) < 1.02 * Math.min(...widths)
-  return drawn.find(({ lines: [line] }) => line!.drawn === replaced) ?? (isOneWidth ? drawn[0] : undefined)
+  return (drawn.length > 1 && Math.max(...widths) < 1.02 * Math.min(...widths) && drawn[0]!.source) || ''
 }
 
 function inSizeOf(picture: string, other: string): string {
   const [[, width, height], [, room, top]] = [SIZE.exec(picture) ?? [], SIZE.exec(other) ?? []]
   return width && room ? scaled(picture, Math.min(+room / +width, +top! / +height!)) : picture
 }
-
-/** At the left, where the other stood there. */
-const inPlaceOf = (picture: string, other: string): string =>
-  other ? picture.replace(childIn(picture, 'w:pPr'), () => childIn(other, 'w:pPr')) : picture
 
 /** What is drawn there has words of its own, such as where it stands. */
 const wordsAround = (paragraph: string): string =>
@@ -48,48 +60,86 @@ const wordsAround = (paragraph: string): string =>
 
 const lettersOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, '')
 
+interface InPlace {
+  content: string
+  text: string
+  /** The pictures that stood there, by the letters of the new ones. */
+  replaced: Map<string, string>
+}
+
+/**
+ * "〔图片：塔吊〕" that becomes "![配电柜](…)" gives it its place. The letter of the new one then stands there before and after.
+ * `alone` has those that stand in lines of their own, by their letters.
+ */
+function inPlaces(content: string, text: string, alone: ReadonlyMap<string, string>): InPlace {
+  const found: InPlace = { content, text, replaced: new Map() }
+  const named = (said: string) =>
+    Array.from(alone).reduce(
+      (rest, [letter, line]) => (found.replaced.has(letter) ? rest : rest.replace(letter, () => line)),
+      said,
+    )
+  found.text = text.replace(PAIR, (pair: string, label: string, old: string, becomes: string, now: string) => {
+    const gone = Array.from(old.matchAll(MARK)).filter(([, mark]) => !now.includes(mark!))
+    if (gone.length === 0) return pair
+    const said = Array.from(alone).reduce((rest, [letter, line]) => rest.replace(line, letter), now)
+    const letters = Array.from(said).filter(each => hasPicture(each) && !found.replaced.has(each))
+    let quoted = old
+    for (const [at, [written, mark]] of gone.entries()) {
+      const letter = letters[at]
+      const drawing = drawingsIn(found.content).find(each => markOf(each) === mark)
+      if (!letter || !drawing) continue
+      found.content = found.content.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
+      found.replaced.set(letter, drawing)
+      quoted = quoted.replace(written, letter)
+    }
+    const becoming = named(said)
+    return quoted.trim() === becoming.trim() ? '' : label + quoted + becomes + becoming
+  })
+  return found
+}
+
 export function picturesNamedIn(version: string, folder: string): NamedPictures {
   const pictures = new PlacedPictures(folder)
-  const [shown, missing, content]: string[][] = [[], [], []]
-  const inCells: string[] = []
-  const isSized: boolean[] = []
+  const [missing, content]: string[][] = [[], []]
+  /** Those in lines of their own. */
+  const alone = new Map<string, string>()
+  const sized = new Set<string>()
   const letterFor = (named: string) => {
     const picture = pictureNamedIn(named)
     const xml = pictures.place(picture)
     if (!xml) missing!.push(named)
-    else isSized.push(picture!.width !== undefined)
-    return xml && pictureLetter(inCells.push(xml) - 1)
+    const letter = xml && pictureLetter(content!.push(xml) - 1)
+    if (letter && picture!.width !== undefined) sized.add(letter)
+    return letter
   }
   const lines: string[] = []
   // Between the marks of a pair, a line may begin behind one.
   for (const each of version.split('\n')) {
     const start = Math.max(0, each.lastIndexOf('!['))
     const line = each.slice(start).trimEnd()
-    const isAlone = /(?:^|】)\s*$/.test(each.slice(0, start)) && !each.includes('\t')
-    const picture = isAlone ? pictureNamedIn(line) : undefined
-    lines.push(picture ? each : withPictureLetters(each, letterFor))
-    if (!picture) continue
-    const xml = pictures.place(picture)
-    if (xml) content!.push(xml)
-    ;(xml ? shown : missing)!.push(line)
+    const isAlone = /(?:^|】)\s*$/.test(each.slice(0, start)) && !each.includes('\t') && pictureNamedIn(line)
+    lines.push(isAlone ? each : withPictureLetters(each, letterFor))
+    const letter = isAlone && letterFor(line)
+    if (letter) alone.set(letter, line)
   }
   const text = missing!.reduce((rest, line) => rest.replace(line, ''), lines.join('\n'))
-  const all = [...content!, ...inCells]
-  return {
+  const named: NamedPictures = {
     text,
     missing: missing!,
-    file: all.length > 0 ? wordFile(all, { size: 24, pictures: pictures.all }) : undefined,
-    changed(own, brought, change, bodyOf) {
+    changes: 0,
+    file: content!.length > 0 ? wordFile(content!, { size: 24, pictures: pictures.all }) : undefined,
+    changed(before, brought, change, bodyOf) {
+      const { content: own, text: exchanged, replaced } = inPlaces(before, text, alone)
+      named.changes = replaced.size
       const paragraphs = elementsIn(brought).filter(({ name }) => name === 'w:p')
       const elements = elementsIn(own)
       const places = new Map<string, string>()
-      const pieces = shown!.length > 0 ? bodyOf(own).pieces : []
-      let said = text
-      for (const [index, line] of shown!.entries()) {
-        const [, replaced] = PLACE.exec(text.slice(0, text.indexOf(line))) ?? []
-        const like = pictureNamedIn(line)?.width ? undefined : sizedLike(pieces, replaced)
-        const other = replaced ? pieces.find(({ lines: [each] }) => each?.drawn === replaced) : undefined
-        const source = inPlaceOf(inSizeOf(paragraphs[index]!.source, like?.source ?? ''), other?.source ?? '')
+      const others = Array.from(alone).filter(([letter]) => !replaced.has(letter))
+      const like = others.length > 0 ? commonSize(bodyOf(own).pieces) : ''
+      let said = exchanged
+      for (const [letter, line] of others) {
+        const { source: given } = paragraphs[placeOf(letter)]!
+        const source = sized.has(letter) ? given : inSizeOf(given, like)
         const link = /\sr:embed="[^"]*"/.exec(source)![0]
         // Whoever repeats the text names those that it has already, behind the same line. Elsewhere one may stand again.
         const before = lettersOf(said.slice(0, said.indexOf(line)).trimEnd().split('\n').at(-1)!)
@@ -105,15 +155,17 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
         said = said.replace(line, () => name)
         places.set(escaped(name), source)
       }
-      const written = elementsIn(change(said))
+      const written = elementsIn(change(own, said))
         .map(({ source }) => places.get(wordsAround(source)) ?? source)
         .join('')
-      const others = paragraphs
-        .slice(shown!.length)
-        .map(({ source }, at) =>
-          isSized[at] ? source : inSizeOf(source, pictureBeside(written, pictureLetter(at)) ?? ''),
-        )
-      return withPicturesInCells(written, others)
+      const drawn = paragraphs.map(({ source }, at) => {
+        const letter = pictureLetter(at)
+        return sized.has(letter)
+          ? source
+          : inSizeOf(source, replaced.get(letter) ?? pictureBeside(written, letter) ?? '')
+      })
+      return withPicturesInCells(written, drawn)
     },
   }
+  return named
 }

@@ -1,6 +1,5 @@
 /** New lines of a Word file, which look like others of their kind there. */
 import { emphasisRuns, withoutEmphasis } from '../emphasis'
-import { pictureIn } from '../markdown-blocks'
 import type { NewLine, Piece } from '../revision/body'
 import { type Line, labelOf, numberAt } from '../revision/lines'
 import { isTitle, kindOf, ListPlaces, type NewList } from '../revision/list-places'
@@ -9,7 +8,7 @@ import { writtenNumber } from '../word-file/number-formats'
 import { onNewPage, paragraph, textXml } from '../word-writer'
 import { formOf, isCounted, likeFor, titleIn } from './alike-lines'
 import { atPlace } from './asked-looks'
-import { captionLike } from './captions'
+import { captionLike, isPicture } from './captions'
 import { emphasisIn, setsApart } from './emphasis-looks'
 import { paragraphFrom } from './new-paragraph'
 import { newRow } from './new-rows'
@@ -52,10 +51,7 @@ export function composedLines(
       const rows = [line.cells]
       while (said[index + 1]?.cells && !said[index + 1]!.source) rows.push(said[++index]!.cells!)
       parts.push(newTable(rows, near))
-    } else if (
-      line.alignment === 'center' &&
-      (index > 0 ? pictureIn(said[index - 1]!.text) : behind?.lines[0]?.drawn)
-    ) {
+    } else if (line.alignment === 'center' && isPicture(index > 0 ? said[index - 1] : behind?.lines[0])) {
       parts.push(captionLike(line.text, near, pieces, likeFor(line, nearText, true)?.source))
     } else {
       const isTitle = line.isOnNewPage && line.level > 0 && !labelOf(line)

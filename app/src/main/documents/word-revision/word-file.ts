@@ -14,15 +14,13 @@ import { NewPackage, SourceFile } from '../word-joining/new-package'
 import { withAskedLooks } from './asked-looks'
 import { withoutBlankPages } from './blank-pages'
 import { linesOfAnswer } from './captions'
-import { withExchangedPictures } from './exchanged-pictures'
 import { fittedPictures } from './fitted-pictures'
 import { withoutPicturesLeftOut } from './left-out-pictures'
-import { withMovedPictures } from './moved-pictures'
 import { picturesNamedIn } from './named-pictures'
 import { NewComments } from './new-comments'
 import { hasNumberReferences, withTrueReferences } from './number-references'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
-import { withCellPictures } from './pictures-of-cells'
+import { withPicturesAsLetters } from './pictures-as-letters'
 import { withCellsPlaced } from './placed-cells'
 import { withoutComments } from './quoted-comments'
 import { withNotes } from './quoted-notes'
@@ -75,15 +73,13 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     const change = (tracked: string, written = pictures.text) => {
       const given = formFor(revisions.settled(tracked), written)
       before = given
-      if ((revisions.areThere || comments.count > 0) && passagesIn(written).length === 0) {
+      if ((revisions.areThere || comments.count + pictures.changes > 0) && passagesIn(written).length === 0) {
         body = given
         return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
       }
-      const cells = withCellPictures(given, withoutOldSizes(written))
-      const exchanged = withExchangedPictures(cells.content, cells.text, bodyOf)
-      const sized = withSizes(exchanged.content, exchanged.text, bodyOf)
+      const lettered = withPicturesAsLetters(given, withoutOldSizes(written))
+      const sized = withSizes(lettered.content, lettered.text, bodyOf)
       const { content: own, text } = sized
-      const changes = cells.changes + exchanged.changes + sized.changes
       body = own
       const typed = NAMES_FORMULAS.test(own) ? text : withPlainFormulas(text)
       const said = NAMES_TAGS.test(own) ? typed : withoutTags(typed.replace(/^.*[\t|].*$/gm, withBreaksInCells))
@@ -92,17 +88,13 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
         ? { ...answered, changes: 0 }
         : withAskedLooks(answered.content, typed, bodyOf)
       const inCells = withCellsPlaced(placed.content, typed, bodyOf)
-      const moved = withMovedPictures(inCells.content, own, typed, bodyOf)
-      const all = changes + answered.changes + placed.changes + inCells.changes + moved.changes
-      return take({ ...answered, content: cells.drawn(moved.content), changes: all }, own)
+      const changes = [lettered, sized, answered, placed, inCells].reduce((all, each) => all + each.changes, 0)
+      return take({ ...answered, content: lettered.drawn(inCells.content), changes }, own)
     }
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
     if (other) {
       await bring(changed, await SourceFile.in(other), (own, brought) =>
-        fittedPictures(
-          pictures.changed(own, brought, text => change(own, text), bodyOf),
-          own,
-        ),
+        fittedPictures(pictures.changed(own, brought, change, bodyOf), own),
       )
     } else await changeBody(changed, own => fittedPictures(change(own), own))
     if (hasNumberReferences(body)) {
@@ -113,7 +105,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     outcome = await withNotes(changed, revisions.rest, body, outcome)
     if (isTrackingAsked(version.text)) await changeBody(changed, own => withTracking(own, before))
     yield* changed.content()
-    outcome.changes += revisions.changes + comments.count - uncommented.length
+    outcome.changes += pictures.changes + revisions.changes + comments.count - uncommented.length
     outcome.unplaced.push(...revisions.unplaced, ...uncommented, ...pictures.missing)
   } else {
     await using other = await OfficePackage.open(version.file)

@@ -15,7 +15,14 @@ import { fingerprint } from './untouched'
 export { escaped, hasHead, isFree, type Look, onNewPage, paragraph, table, textXml } from './content'
 export { linesAboveNotes, noteXml, withMark } from './notes'
 export { lengthOf, type Picture, pictureXml, readPicture } from './pictures'
-export { hasPicture, pictureLetter, scaled, withPictureLetters, withPicturesInCells } from './pictures-in-cells'
+export {
+  hasPicture,
+  pictureLetter,
+  placeOf,
+  scaled,
+  withPictureLetters,
+  withPicturesInCells,
+} from './pictures-in-cells'
 
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const WORD = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'

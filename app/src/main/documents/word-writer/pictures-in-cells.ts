@@ -22,6 +22,8 @@ export const withPictureLetters = (text: string, letterFor: (named: string) => s
 
 export const pictureLetter = (place: number): string => String.fromCharCode(FIRST + place)
 
+export const placeOf = (letter: string): number => letter.charCodeAt(0) - FIRST
+
 /** A column needs as much room for a picture as for so many letters. */
 export const withRoomForPictures = (text: string): string => text.replace(LETTER, '图'.repeat(12))
 
@@ -33,7 +35,7 @@ export const withPicturesInCells = (xml: string, paragraphs: readonly string[]):
     ? xml
     : xml
         .replace(LETTER, (letter, at: number) => {
-          const paragraph = paragraphs[letter.charCodeAt(0) - FIRST] ?? ''
+          const paragraph = paragraphs[placeOf(letter)] ?? ''
           const [start, end] = ['<w:drawing>', '</w:drawing>'].map(tag => paragraph.indexOf(tag)) as [number, number]
           const cell = xml.lastIndexOf('<w:tcW ', at)
           const isInCell = cell > xml.lastIndexOf('</w:tc>', at)

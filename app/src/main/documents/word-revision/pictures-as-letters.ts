@@ -1,6 +1,6 @@
 /**
- * Pictures that stand in cells of a table or beside each other: photos side by side, the portrait of a form. A model reads "〔图片：塔吊〕" there and
- * may move, replace or size it like any word of the row. So a letter stands for each while texts are compared.
+ * A model reads "〔图片：塔吊〕" where a picture stands, in a line, a row or a cell, and may move, size or take it out like any
+ * word. So a letter stands for each while texts are compared.
  */
 import { decodeEntities } from '../office-file/xml'
 import { markOfPicture } from '../word-file/text'
@@ -21,40 +21,31 @@ interface Lettered {
 }
 
 /** Only of those that the answer names. Of two with one name, nobody knows which is meant. */
-export function withCellPictures(content: string, answer: string): Lettered {
+export function withPicturesAsLetters(content: string, answer: string): Lettered {
   const all = answer.includes('〔') ? drawingsIn(content) : []
-  const marks = all.map(({ drawing }) => markOf(drawing))
+  const marks = all.map(markOf)
   const isMeant = (mark: string) => answer.includes(mark) && marks.indexOf(mark) === marks.lastIndexOf(mark)
   let [lettered, text, changes] = [content, answer, 0]
   const shown: string[] = []
-  for (const [at, { drawing, isInText }] of all.entries()) {
+  for (const [at, drawing] of all.entries()) {
     const mark = marks[at]!
     if (!isMeant(mark) || FIRST + shown.length > LAST) continue
     const letter = pictureLetter(FIRST + shown.length)
-    // One that stands in a line of its own may come into a row, too.
-    const before = text
-    text = isInText
-      ? text.replaceAll(mark, letter)
-      : text.replace(PART, part => (/[|\t]/.test(part) ? part.replaceAll(mark, letter) : part))
-    if (text === before) continue
     let own = drawing
-    text = text.replace(new RegExp(`${letter}[ \\t]*\\{([^{}\\n]*)\\}`, 'g'), (_all, look: string) => {
-      own = inSize(drawing, look) ?? own
-      return letter
-    })
-    if (isInText) {
-      lettered = lettered.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
-      if (own !== drawing) changes++
-    }
+    text = text
+      .replaceAll(mark, letter)
+      .replace(new RegExp(`${letter}[ \\t]*\\{([^{}\\n]*)\\}`, 'g'), (_all, look: string) => {
+        own = inSize(drawing, look) ?? own
+        return letter
+      })
+    lettered = lettered.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
+    if (own !== drawing) changes++
     shown.push(own)
   }
   const drawn = (changed: string) =>
     shown.length > 0 ? withPicturesInCells(changed, [...Array<string>(FIRST).fill(''), ...shown]) : changed
   return { content: lettered, text, changes, drawn }
 }
-
-/** Behind the marks of a pair. */
-const PART = /[^【】\n]+/g
 
 /** One in the row or the table that a letter stands in. */
 export function pictureBeside(content: string, letter: string): string | undefined {
@@ -66,19 +57,9 @@ export function pictureBeside(content: string, letter: string): string | undefin
   return part?.slice(part.indexOf(BEGIN), part.indexOf(END) + END.length)
 }
 
-function drawingsIn(content: string): { drawing: string; isInText: boolean }[] {
-  const beginOf = (name: string, at: number) =>
-    Math.max(content.lastIndexOf(`<${name}>`, at), content.lastIndexOf(`<${name} `, at))
-  const found: { drawing: string; isInText: boolean }[] = []
-  for (let at = content.indexOf(BEGIN); at >= 0; at = content.indexOf(BEGIN, at + 1)) {
-    const drawing = content.slice(at, content.indexOf(END, at) + END.length)
-    const isInCell = beginOf('w:tc', at) > content.lastIndexOf('</w:tc>', at)
-    const paragraph = content.slice(beginOf('w:p', at), content.indexOf('</w:p>', at))
-    // What floats over the text stands in no line.
-    if (drawing.includes('<wp:inline')) found.push({ drawing, isInText: isInCell || paragraph.split(BEGIN).length > 2 })
-  }
-  return found
-}
+/** What floats over the text stands in no line. */
+export const drawingsIn = (content: string): string[] =>
+  (content.match(/<w:drawing>.*?<\/w:drawing>/gs) ?? []).filter(drawing => drawing.includes('<wp:inline'))
 
 /** As a model has read it. */
 export function markOf(drawing: string): string {
