@@ -263,3 +263,34 @@ test('a chapter comes to the front with its picture', async () => {
       .map(line => line.trim()),
   ).toEqual(lines)
 })
+
+test('a text that changes places with a picture in its row looks as it did', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '行程.docx')
+  const picture = writePicture(join(folder, '11.png'), 11)
+  writeFileSync(file, await renderDocxFromMd(`| 甲 | 乙 |\n|---|---|\n| ![塔吊](${picture}){width=5cm} | 图 |`))
+  withDocx(
+    file,
+    `row = d.tables[0].rows[1].cells
+row[0].paragraphs[0].alignment = 1
+row[1].text = ''
+row[1].paragraphs[0].add_run('古城').bold = True
+row[1].add_paragraph('步行一日')
+for c in row:
+  for p in c.paragraphs: p.style = d.styles['Normal']
+d.save(sys.argv[1])
+show(0)`,
+  )
+  const pieces: Uint8Array[] = []
+  const text = `【原文】${A}\t古城<br>步行一日【改为】**古镇**<br>步行一日\t${A}【完】`
+  for await (const piece of changedWordFile({ file, version: { text }, wish: '对调' })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+  const shown = withDocx(
+    file,
+    'show([[p.text, bool(p.runs[0].bold), p.alignment] for p in d.tables[0].cell(1, 0).paragraphs])',
+  )
+  expect(shown).toEqual([
+    ['古镇', true, null],
+    ['步行一日', false, null],
+  ])
+})

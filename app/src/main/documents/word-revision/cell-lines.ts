@@ -1,6 +1,7 @@
 /** The lines of a cell in a Word table, and what each says now. */
 import { withoutEmphasis } from '../emphasis'
 import { withoutShown } from '../revision/lines'
+import { hasPicture } from '../word-writer'
 import { withBoldAsMarked } from './asked-looks'
 import { inSizeOf, isBare, isInBold, type Sources } from './cell-looks'
 import { paragraphFrom } from './new-paragraph'
@@ -30,7 +31,9 @@ export function withText(
   isQuoted?: true,
 ): string | undefined {
   const words = withoutEmphasis(wanted).trim()
-  if (!cell.text.trim()) return withNewText(cell, isInBold(words, beside) ? `**${words}**` : words, near, beside)
+  const wasPicture = cell.text.trim().length === 1 && hasPicture(cell.text) && !hasPicture(wanted)
+  if (!cell.text.trim() || wasPicture)
+    return withNewText(cell, isInBold(words, beside) ? `**${words}**` : words, near, beside)
   const inLines = withLines(cell, wanted, near, isQuoted)
   return inLines || cell.lines.some(({ number }) => number)
     ? inLines
@@ -120,13 +123,13 @@ function inPlaces(own: readonly string[], wanted: readonly string[]): string[] {
     : texts.with(last, [texts[last], ...more].join('\n'))
 }
 
-/** For a cell that says nothing yet. Several lines look like those of a cell beside it. */
+/** For a cell that says nothing yet, or has held a picture. Several lines look like those of a cell beside it. */
 function withNewText(cell: Cell, text: string, near: Sources, beside: readonly Cell[]): string | undefined {
   const [free] = cell.lines
   if (!free) return undefined
   const texts = text.split('\v')
   const like =
-    isBare(cell.source) && texts.length > 1
+    (isBare(cell.source) || hasPicture(cell.text)) && texts.length > 1
       ? beside.map(linesSaying).find(lines => lines.length === texts.length)
       : undefined
   const written = texts.map((line, place) =>
