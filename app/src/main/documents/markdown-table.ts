@@ -1,5 +1,6 @@
 /** Markdown's tables, with every cell in its own column. */
 import { type Alignment, withBreaks } from './markup'
+import { hasPicture } from './word-writer'
 
 export interface TextTable {
   /** All of one length, the head first. A break within a cell is a line feed. */
@@ -16,7 +17,7 @@ const BAR = /(?<!\\)\|/
 /** Word opens no table with more. */
 const MOST_COLUMNS = 63
 
-/** Answers also where it ends. None when there is nothing below a head. */
+/** Answers also where it ends. None when there is nothing below a head, unless that is a row of pictures. */
 export function tableAt(lines: readonly string[], at: number): { table: TextTable; end: number } | undefined {
   // Most lines are none, and long texts have many.
   if (!lines[at]?.includes('|')) return undefined
@@ -68,7 +69,8 @@ const isRule = (cells: string[], pattern = RULE): boolean => cells.every(cell =>
 function tableOf(lines: readonly string[]): TextTable | undefined {
   const all = lines.map(cellsOf)
   const rows = all.filter((cells, index) => index === 0 || !isRule(cells, index === 1 ? RULE : LATER_RULE))
-  if (rows.length < 2) return undefined
+  const isGallery = all.length > 1 && all[0]!.some(text => text.startsWith('![') || hasPicture(text))
+  if (rows.length < 2 && !isGallery) return undefined
   const length = rows.reduce((most, cells) => Math.max(most, cells.length), 1)
   const rule = all[1] && isRule(all[1]) ? all[1] : []
   return {

@@ -140,6 +140,15 @@ test('the tables of a Word file that we have read are tables again, and its sign
   expect(blocksOf(withBars(read))).toEqual(blocksOf(markdown))
 })
 
+test('pictures side by side need no row below them', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '海报.docx')
+  for (const width of [11, 22]) writePicture(join(folder, `${width}.png`), width)
+  writeFileSync(file, await renderDocxFromMd('| ![海滩](11.png) | ![灯塔](22.png) |\n| --- | --- |', { folder }))
+  const shown = "show([len(c._tc.xpath('.//pic:pic')) for t in d.tables for r in t.rows for c in r.cells])"
+  expect(withDocx(file, shown)).toEqual([1, 1])
+})
+
 test('labels side by side have no empty row above them, though Markdown has no table without a head', async () => {
   const file = join(scratchDir(), 'a.docx')
   writeFileSync(file, await renderDocxFromMd('|  |  |\n|---|---|\n| **汪洋** | **许文涛** |\n|  |  |'))
