@@ -80,7 +80,8 @@ export function withGroups(rows: readonly GroupedRow[], known: readonly (readonl
           title.cell.source = title.cell.source.replace(BEFORE_MERGE, `$&${BEGINNING}`)
         continue
       }
-      isAnew ||= says !== undefined || merge !== undefined
+      const isInGroups = merge !== undefined || (title && MERGED.test(childIn(title.cell.source, 'w:tcPr')))
+      isAnew ||= says !== undefined || isInGroups === true
       if (isBelow && name) {
         const same = known.flat().find(each => each.text === name && !each.isMerged && MERGED.test(each.source))
         const like = same?.source.replace(MERGED, '') ?? newCell(title?.cell.source ?? cell.source, name).source
