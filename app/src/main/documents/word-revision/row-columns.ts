@@ -8,7 +8,7 @@ import { BEGINNING, type Cell, cellsWithWidths, newCell, startsOf, type Wide, wi
 import { childIn, elementsIn } from './word-elements'
 
 /** Some repeat what a wide cell says in each of its columns. */
-const isOther = ({ text }: Cell, said: string): boolean => said.trim() !== '' && said.trim() !== text.trim()
+const isOther = (first: string, said: string): boolean => said.trim() !== '' && said.trim() !== first.trim()
 
 /** Whether a wide cell has other texts in its columns now. */
 export const isParted = (own: readonly Cell[], texts: readonly string[]): boolean => {
@@ -16,7 +16,10 @@ export const isParted = (own: readonly Cell[], texts: readonly string[]): boolea
   const isWhole = texts.length === starts.at(-1)! + own.at(-1)!.width
   return (
     isWhole &&
-    own.some((cell, at) => texts.slice(starts[at]! + 1, starts[at]! + cell.width).some(text => isOther(cell, text)))
+    own.some(({ width }, at) => {
+      const [first = '', ...others] = texts.slice(starts[at]!, starts[at]! + width)
+      return others.some(text => isOther(first, text))
+    })
   )
 }
 
@@ -43,7 +46,7 @@ export function withColumns(
   const ownerOf = (column: number | undefined) =>
     column === undefined ? undefined : own.findLast((_, index) => starts[index]! <= column)
   /** Which cell each was, and which one it is a part of. */
-  const cells: (Cell & { of: Cell | undefined; owner: Cell | undefined })[] = []
+  const cells: (Cell & { of: Cell | undefined; owner: Cell | undefined; says: string })[] = []
   for (const [place, column] of columns.entries()) {
     const last = cells.at(-1)
     const next = columns.slice(place + 1).find(each => each !== undefined)
@@ -59,15 +62,15 @@ export function withColumns(
     // The free place behind a new head is a part of it, where the one beside it is as wide.
     const isInHead = last && !last.of && !owner && !text.trim() && last.text.trim()
     const beside = isInHead ? cells.findLast(cell => cell.of)?.of : undefined
-    if ((isMore && !isOther(owner, text)) || (last && beside && last.width < beside.width)) last.width++
-    else if (owner && !isMore) cells.push({ ...owner, width: 1, of: owner, owner })
+    if ((isMore && !isOther(last!.says, text)) || (last && beside && last.width < beside.width)) last.width++
+    else if (owner && !isMore) cells.push({ ...owner, width: 1, of: owner, owner, says: text })
     else {
       const merged = merge === BEGINNING || !text.trim() ? merge : ''
       const free = last && !last.text.trim() && text.trim() ? cells.findLast(cell => cell.text.trim()) : undefined
       const cell = newCell((free ?? last ?? own[0]!).source, text, merged)
       const shaded = inUsualShade(cell.source, own).replace('<w:tcW', `$&${NEW}`)
       const source = merged && merged !== BEGINNING ? marked(shaded, { says: '' }) : shaded
-      cells.push({ ...cell, source, width: 1, of: undefined, owner })
+      cells.push({ ...cell, source, width: 1, of: undefined, owner, says: text })
     }
   }
   for (const cell of cells) {
