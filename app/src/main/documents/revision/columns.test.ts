@@ -455,3 +455,32 @@ test('rows of a plain text stand as close as they did, in whatever order', () =>
     changedText('时间   物料  数量\n08:20  轴承  500\n09:45  机滤  60\n\n合计两笔\n', answer, '按物料排').content,
   ).toBe('物料  数量\n机滤  60\n轴承  500\n\n合计两笔\n')
 })
+
+test('a cell that says the same as one of another group stays in its own', async () => {
+  const room = (count: string, kind: string, name: string, merge = '') =>
+    cell(count, merge) + cell(kind, merge) + [name, '', ''].map(text => cell(text)).join('')
+  const rows = [
+    room('房间', '房型', '姓名'),
+    room('403', '双床', '赵', BEGIN),
+    room('', '', '钱', BELOW),
+    room('512', '单人', '孙'),
+  ]
+  const text =
+    '【原文】512\t单人\t孙【改为】512\t双床\t孙\n【原文】512\t单人\t孙【此后新增】〔并入上格〕\t〔并入上格〕\t李'
+  const file = await changedTable(rows, text)
+  const kinds = "show(['|'.join(c.text for c in r.cells[:3]) for r in d.tables[0].rows])"
+  expect(withDocx(file, kinds)).toEqual(['房间|房型|姓名', '403|双床|赵', '403|双床|钱', '512|双床|孙', '512|双床|李'])
+  expect(withDocx(file, `show(len(d.element.xpath('//w:vMerge[@w:val="restart"]')))`)).toBe(4)
+})
+
+test.each([
+  ['first', '培训\t伊斯坦布尔'],
+  ['last', '伊斯坦布尔\t培训'],
+  ['only', '\t伊斯坦布尔'],
+])('a cell over two weeks becomes two when one of them says something else: the %s', async (_what, weeks) => {
+  const rows = [['导游', '一', '二', '三', '四'].map(text => cell(text)).join('')]
+  rows.push(cell('佩德罗') + cell('空') + cell('伊斯坦布尔', wide(2)) + cell('空'))
+  const file = await changedTable(rows, `【原文】佩德罗\t空\t伊斯坦布尔\t\t空【改为】佩德罗\t空\t${weeks}\t空`)
+  expect(rowsIn(await readWordText(file))[1]).toBe(`佩德罗\t空\t${weeks}\t空`)
+  expect(withDocx(file, 'show([len(r._tr.tc_lst) for r in d.tables[0].rows])')).toEqual([5, 5])
+})
