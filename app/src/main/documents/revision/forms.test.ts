@@ -286,6 +286,12 @@ test.each([
     [['风险', '跌倒：□低<br>疼痛：    分<br>血栓：□低<br>营养：□好']],
   ],
   [
+    'two lines that become another one',
+    [['周四', 'Port cellars<br>19:30 dinner at O Fado', '早餐']],
+    pairs(['周四\tPort cellars<br>19:30 dinner at O Fado', '周四\tDouro river cruise to Pinhão']),
+    [['周四', 'Douro river cruise to Pinhão', '早餐']],
+  ],
+  [
     'a line that becomes two',
     [['流程', '1、签到；2、猜谜。', '']],
     pairs(['流程\t1、签到；2、猜谜。', '流程\t1、签到；<br>2、猜谜。']),

@@ -45,8 +45,12 @@ function withLines(cell: Cell, wanted: string, near: Sources, isQuoted?: true): 
   const lines = linesSaying(cell)
   const counted = lines.find(({ number }) => number)
   const isOne = !/[\v\n]/.test(wanted)
-  // Without a blank in it, a text is one line, and so is one with a single number.
-  const isMore = counted ? lines.slice(1).some(({ number }) => wanted.includes(` ${number}`)) : /\s/.test(wanted)
+  // Some write several lines in one. With words of only one of them, or a single number, a text is one line.
+  const isMore = counted
+    ? lines.slice(1).some(({ number }) => wanted.includes(` ${number}`))
+    : /\s/.test(wanted) &&
+      (lines.filter(line => hasWordsOf(wanted, wordsOf(line))).length > 1 ||
+        (HAN.test(wanted) && wanted.trim().split(/\s+/).length === lines.length))
   if (lines.length === 0 || (isOne && (lines.length === 1 ? !counted : isMore))) return undefined
   const [broken] = lines.length === 1 ? lines : []
   const old = broken ? wordsIn(broken.source) : ''
@@ -95,6 +99,12 @@ function withLines(cell: Cell, wanted: string, near: Sources, isQuoted?: true): 
   const start = cell.source.indexOf(first!.source, cell.inner[0])
   return cell.source.slice(0, start) + (changed || '<w:p/>') + cell.source.slice(cell.inner[1])
 }
+
+/** Only there a blank parts more than words. */
+const HAN = /\p{Script=Han}/u
+
+const hasWordsOf = (text: string, line: string): boolean =>
+  line.match(/\p{Script=Han}{2}|[^\s\p{Script=Han}]{3,}/gu)?.some(word => text.includes(word)) ?? false
 
 const wordsOf = ({ text, number }: CellLine): string => text.slice(number.length).trim()
 
