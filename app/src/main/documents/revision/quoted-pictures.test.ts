@@ -16,6 +16,12 @@ const BEFORE = ['布置', '<11>', '用电', '<22>', '完']
 const textOf = async (file: string): Promise<string> =>
   (await readDocumentText('docx', file)).replace(/\{width=[\d.]+cm\}/g, '')
 
+async function change(file: string, text: string, wish: string): Promise<void> {
+  const pieces: Uint8Array[] = []
+  for await (const piece of changedWordFile({ file, version: { text }, wish })) pieces.push(piece)
+  writeFileSync(file, Buffer.concat(pieces))
+}
+
 test.each([
   [
     'behind them',
@@ -33,9 +39,7 @@ test.each([
   writeFileSync(file, await renderDocxFromMd(markdown))
   expect((await textOf(file)).split(/\n+/)).toEqual(['布置', A, '用电', B, '完', ''])
 
-  const pieces: Uint8Array[] = []
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '每张图下面加图名' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, text, '每张图下面加图名')
   const wanted = BEFORE.toSpliced(4, 0, second!).toSpliced(2, 0, first!).filter(Boolean)
   expect(paragraphsOf(file)).toEqual(wanted)
 })
@@ -45,10 +49,7 @@ test('a quoted picture can go', async () => {
   const file = join(folder, '方案.docx')
   const markdown = `布置\n\n![塔吊](${writePicture(join(folder, '11.png'), 11)})\n\n完`
   writeFileSync(file, await renderDocxFromMd(markdown))
-  const pieces: Uint8Array[] = []
-  const version = { text: `【原文】${A}【改为】（删除）\n【完】` }
-  for await (const piece of changedWordFile({ file, version, wish: '塔吊的照片不要了' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, `【原文】${A}【改为】（删除）\n【完】`, '塔吊的照片不要了')
   expect(paragraphsOf(file)).toEqual(['布置', '完'])
 })
 
@@ -82,14 +83,11 @@ test('pictures come into cells, and side by side, no wider than their places', a
   const file = join(folder, '报告.docx')
   const [oven, scales] = [11, 22].map(width => writePicture(join(folder, `${width}.png`), width))
   writeFileSync(file, await renderDocxFromMd('| 事实 | 说明 |\n|---|---|\n| 烘箱 | 没有登记 |\n\n完'))
-  const pieces: Uint8Array[] = []
   const text = [
     `【原文】烘箱\t没有登记【改为】烘箱\t没有登记<br>![烘箱](${oven}){width=90%}`,
     `【原文】完【此后新增】| ![烘箱](${oven}){width=90%} | ![天平](${scales}) |\n|---|---|\n| 图1 | 图2 |\n【完】`,
   ]
-  for await (const piece of changedWordFile({ file, version: { text: text.join('\n') }, wish: '加照片' }))
-    pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, text.join('\n'), '加照片')
   const shown = withDocx<[string[][], number[]]>(
     file,
     `show([[[str(len(c._tc.xpath('.//pic:pic'))) + c.text.strip() for c in r.cells] for t in d.tables for r in t.rows],
@@ -147,10 +145,8 @@ test('a picture that stands alone comes into a row beside a new one', async () =
   const file = join(folder, '讣告.docx')
   const [old, next] = [11, 22].map(width => writePicture(join(folder, `${width}.png`), width))
   writeFileSync(file, await renderDocxFromMd(`![塔吊](${old}){width=5cm}\n\n完`))
-  const pieces: Uint8Array[] = []
   const text = `【原文】${A}{width=5cm}【改为】| ${A} | ![新图](${next}){width=4cm} |\n|---|---|\n| 图1 | 图2 |\n【完】`
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '旁边再放一张' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, text, '旁边再放一张')
   expect(await textOf(file)).toBe(`${A}\t〔图片：新图〕\n图1\t图2\n\n完\n\n`)
 })
 
@@ -160,10 +156,7 @@ test('a new picture of a record is as wide as all others there', async () => {
   for (const width of [11, 22, 33]) writePicture(join(folder, `${width}.png`), width)
   const markdown = '![W1](11.png){width=8cm}\n\n图1\n\n![W2](22.png){width=8cm}\n\n图2'
   writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
-  const pieces: Uint8Array[] = []
-  const version = { text: '【原文】图2【此后新增】![W3](33.png)\n图3\n【完】' }
-  for await (const piece of changedWordFile({ file, version, wish: '加上W3' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, '【原文】图2【此后新增】![W3](33.png)\n图3\n【完】', '加上W3')
   expect(withDocx(file, 'show([round(s.width.cm, 1) for s in d.inline_shapes])')).toEqual([8, 8, 8])
 })
 
@@ -172,10 +165,7 @@ test('a picture that is deleted with its name is gone', async () => {
   const file = join(folder, '方案.docx')
   const markdown = `布置\n\n![塔吊](${writePicture(join(folder, '11.png'), 11)})\n\n图1 塔吊\n\n完`
   writeFileSync(file, await renderDocxFromMd(markdown))
-  const pieces: Uint8Array[] = []
-  const version = { text: `【原文】${A}{width=0.3cm}\n图1 塔吊【改为】（删除）\n【完】` }
-  for await (const piece of changedWordFile({ file, version, wish: '塔吊不要了' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, `【原文】${A}{width=0.3cm}\n图1 塔吊【改为】（删除）\n【完】`, '塔吊不要了')
   expect((await textOf(file)).split(/\n+/)).toEqual(['布置', '完', ''])
 })
 
@@ -185,10 +175,7 @@ test('two pictures change places, though they are of one size', async () => {
   const picture = (words: string, width: number) =>
     `![${words}](${writePicture(join(folder, `${width}.png`), width)}){width=8cm}`
   writeFileSync(file, await renderDocxFromMd(['布置', picture('塔吊', 11), '用电', picture('配电柜', 11)].join('\n\n')))
-  const pieces: Uint8Array[] = []
-  const version = { text: `【原文】${A}【改为】${B}\n【原文】用电\n${B}【改为】用电\n${A}【完】` }
-  for await (const piece of changedWordFile({ file, version, wish: '两张照片对调' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, `【原文】${A}【改为】${B}\n【原文】用电\n${B}【改为】用电\n${A}【完】`, '两张照片对调')
   expect((await textOf(file)).split(/\n+/)).toEqual(['布置', B, '用电', A, ''])
 })
 
@@ -204,10 +191,7 @@ test.each([
   const file = join(folder, '方案.docx')
   const markdown = `布置\n\n![塔吊](${writePicture(join(folder, '11.png'), 11)})\n\n图1 塔吊\n\n完`
   writeFileSync(file, await renderDocxFromMd(markdown))
-  const pieces: Uint8Array[] = []
-  const version = { text: `${text}\n【完】` }
-  for await (const piece of changedWordFile({ file, version, wish: '塔吊的照片放到最后' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, `${text}\n【完】`, '塔吊的照片放到最后')
   expect((await textOf(file)).split(/\n+/)).toEqual(wanted)
 })
 
@@ -217,10 +201,8 @@ test('a picture stays above its name when the lines before it move', async () =>
   const picture = (name: string, width: number) => `![${name}](${writePicture(join(folder, `${width}.png`), width)})`
   const markdown = `记录\n\n${picture('塔吊', 11)}\n\n图1 塔吊\n\n在东侧。\n\n${picture('配电柜', 22)}\n\n图2 配电柜`
   writeFileSync(file, await renderDocxFromMd(markdown))
-  const pieces: Uint8Array[] = []
   const text = `【原文】${A}\n图1 塔吊\n在东侧。【改为】（删除）\n【原文】图2 配电柜【此后新增】${A}\n图1 塔吊\n在东侧。\n【完】`
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '塔吊放到后面' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, text, '塔吊放到后面')
   const shown = ['记录', B, '图2 配电柜', A, '图1 塔吊', '在东侧。', '']
   expect((await textOf(file)).split(/\n+/)).toEqual(shown)
 })
@@ -234,10 +216,7 @@ test.each([
   for (const width of [11, 33]) writePicture(join(folder, `${width}.png`), width)
   const markdown = '| 姓名：陶明 | ![塔吊](11.png){width=3cm} |\n| --- | --- |\n| 部门 | 土工室 |'
   writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
-  const pieces: Uint8Array[] = []
-  const version = { text: `${text}\n【完】` }
-  for await (const piece of changedWordFile({ file, version, wish: '照片换成这张' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, `${text}\n【完】`, '照片换成这张')
   const shown = 'show([[s._inline.docPr.get("descr"), round(s.width.cm, 1)] for s in d.inline_shapes])'
   expect(withDocx(file, shown)).toEqual([['雨棚', 3]])
   expect(await textOf(file)).toContain('〔图片：雨棚〕')
@@ -251,10 +230,8 @@ test('a chapter comes to the front with its picture', async () => {
   const picture = `![塔吊](${writePicture(join(folder, '11.png'), 11)})`
   const markdown = `# 划船队简报\n\n${roof}\n\n${captain.replace(A, picture)}`
   writeFileSync(file, await renderDocxFromMd(markdown))
-  const pieces: Uint8Array[] = []
   const text = `【原文】划船队简报【此后新增】${captain}\n【原文】${captain.replace('## ', '')}【改为】（删除）\n【完】`
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '新队长放到最前面' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, text, '新队长放到最前面')
   const lines = `划船队简报\n${captain}\n${roof}\n`.replaceAll('## ', '').split(/\n+/)
   expect(
     (await textOf(file))
@@ -281,10 +258,8 @@ for c in row:
 d.save(sys.argv[1])
 show(0)`,
   )
-  const pieces: Uint8Array[] = []
   const text = `【原文】${A}\t古城<br>步行一日【改为】**古镇**<br>步行一日\t${A}【完】`
-  for await (const piece of changedWordFile({ file, version: { text }, wish: '对调' })) pieces.push(piece)
-  writeFileSync(file, Buffer.concat(pieces))
+  await change(file, text, '对调')
   const shown = withDocx(
     file,
     'show([[p.text, bool(p.runs[0].bold), p.alignment] for p in d.tables[0].cell(1, 0).paragraphs])',
