@@ -150,14 +150,17 @@ test('a picture that stands alone comes into a row beside a new one', async () =
   expect(await textOf(file)).toBe(`${A}\t〔图片：新图〕\n图1\t图2\n\n完\n\n`)
 })
 
-test('a new picture of a record is as wide as all others there', async () => {
+test('a new picture of a record is as wide as all others there, and at the same side', async () => {
   const folder = scratchDir()
   const file = join(folder, '记录.docx')
   for (const width of [11, 22, 33]) writePicture(join(folder, `${width}.png`), width)
   const markdown = '![W1](11.png){width=8cm}\n\n图1\n\n![W2](22.png){width=8cm}\n\n图2'
   writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
+  const drawn = "[p for p in d.paragraphs if p._p.xpath('.//pic:pic')]"
+  withDocx(file, `[setattr(p, 'alignment', 2) for p in ${drawn}]; d.save(sys.argv[1])`)
   await change(file, '【原文】图2【此后新增】![W3](33.png)\n图3\n【完】', '加上W3')
   expect(withDocx(file, 'show([round(s.width.cm, 1) for s in d.inline_shapes])')).toEqual([8, 8, 8])
+  expect(withDocx(file, `show([p.alignment for p in ${drawn}])`)).toEqual([2, 2, 2])
 })
 
 test('a picture that is deleted with its name is gone', async () => {

@@ -14,7 +14,7 @@ import {
 } from '../word-writer'
 import { drawingsIn, markOf, pictureBeside } from './pictures-as-letters'
 import { pictureIn } from './word-body'
-import { elementsIn } from './word-elements'
+import { childIn, elementsIn } from './word-elements'
 
 interface NamedPictures {
   /** Without those that don't exist. */
@@ -37,11 +37,15 @@ const PAIR = /(【原文】)([^【]*)(【改为】)([^【]*)/g
 const MARK = /(〔[^〔〕\n]+〕)(?:[ \t]*\{[^{}\n]*\})?/g
 const SIZE = /<wp:extent cx="(\d+)" cy="(\d+)"/
 
-/** A record of many has all of one width. */
-function commonSize(pieces: readonly Piece[]): string {
-  const drawn = pieces.filter(({ lines: [line], source }) => line?.drawn && SIZE.test(source))
-  const widths = drawn.map(({ source }) => Number(SIZE.exec(source)![1]))
-  return (drawn.length > 1 && Math.max(...widths) < 1.02 * Math.min(...widths) && drawn[0]!.source) || ''
+/** A record of many has all of one width, and in one place. */
+function likeOthers(picture: string, pieces: readonly Piece[], isSized: boolean): string {
+  const drawn = pieces.flatMap(({ lines: [line], source }) => (line?.drawn && SIZE.test(source) ? source : []))
+  const widths = drawn.map(source => Number(SIZE.exec(source)![1]))
+  const isOneWidth = drawn.length > 1 && Math.max(...widths) < 1.02 * Math.min(...widths)
+  const [place, ...others] = new Set(drawn.map(source => childIn(source, 'w:pPr')))
+  const placed =
+    drawn.length > 1 && others.length === 0 ? picture.replace(childIn(picture, 'w:pPr'), () => place!) : picture
+  return isOneWidth && !isSized ? inSizeOf(placed, drawn[0]!) : placed
 }
 
 function inSizeOf(picture: string, other: string): string {
@@ -135,11 +139,10 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
       const elements = elementsIn(own)
       const places = new Map<string, string>()
       const others = Array.from(alone).filter(([letter]) => !replaced.has(letter))
-      const like = others.length > 0 ? commonSize(bodyOf(own).pieces) : ''
+      const { pieces } = others.length > 0 ? bodyOf(own) : { pieces: [] }
       let said = exchanged
       for (const [letter, line] of others) {
-        const { source: given } = paragraphs[placeOf(letter)]!
-        const source = sized.has(letter) ? given : inSizeOf(given, like)
+        const source = likeOthers(paragraphs[placeOf(letter)]!.source, pieces, sized.has(letter))
         const link = /\sr:embed="[^"]*"/.exec(source)![0]
         // Whoever repeats the text names those that it has already, behind the same line. Elsewhere one may stand again.
         const before = lettersOf(said.slice(0, said.indexOf(line)).trimEnd().split('\n').at(-1)!)
