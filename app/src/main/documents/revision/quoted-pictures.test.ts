@@ -272,3 +272,18 @@ show(0)`,
     ['步行一日', false, null],
   ])
 })
+
+test('copies of a picture have its name, and each is known all the same', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '名册.docx')
+  for (const width of [11, 22, 33, 44]) writePicture(join(folder, `${width}.png`), width)
+  const people = ['彭勇', '陈芳', '周宁'].map((name, at) => `${name}\n\n![照片](${11 * (at + 1)}.png){width=3cm}`)
+  writeFileSync(file, await renderDocxFromMd(people.join('\n\n'), { folder }))
+  const marks = ['〔图片：照片〕', '〔图片：照片 (2)〕', '〔图片：照片 (3)〕']
+  expect((await textOf(file)).match(/〔.*?〕/g)).toEqual(marks)
+  const text = `【原文】${marks[0]}【改为】${marks[1]}\n【原文】${marks[1]}【改为】${marks[0]}\n【原文】周宁\n\n${marks[2]}【改为】周宁\n\n![新](44.png)`
+  await change(file, `${text}\n【完】`, '前两张对调，周宁的换掉')
+  const widths = "[d.part.related_parts[r].image.px_width for r in d.element.xpath('//a:blip/@r:embed')]"
+  expect(withDocx(file, `show(${widths})`)).toEqual([22, 11, 44])
+  expect(withDocx(file, "show('w:count' in d.element.xml)")).toBe(false)
+})

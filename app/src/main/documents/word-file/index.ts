@@ -9,7 +9,7 @@ import type { XmlElement } from '../office-file/xml'
 import { WordDocument } from './document'
 import { type DocxMark, type MarkedText, MarkFinder, type PicturePlace } from './marks'
 import { revisionsIn } from './revisions'
-import { TextWriter, type WordHeading } from './text'
+import { TextWriter, type WordHeading, withPicturesNumbered } from './text'
 
 export type { DocxMark, MarkedText, PicturePlace, WordHeading }
 
@@ -37,7 +37,8 @@ export async function readWordText(
     .found()
     .marks.flatMap(({ t, comment }) => (comment ? `【批注】「${t.trim()}」：${comment}` : []))
   const behind = [...(wanted.pages ? await document.pageTexts() : []), ...comments, ...revisions]
-  return { text: writer.text() + behind.map(text => `${text}\n\n`).join(''), headings: writer.headings }
+  const text = wanted.isToChange ? withPicturesNumbered(writer.text()) : writer.text()
+  return { text: text + behind.map(text => `${text}\n\n`).join(''), headings: writer.headings }
 }
 
 export async function readMarkedText(path: string): Promise<MarkedText> {

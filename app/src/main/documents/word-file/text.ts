@@ -34,6 +34,19 @@ const shownPictures = (paragraph: Paragraph): string =>
 export const markOfPicture = ({ words, name }: Paragraph['pictures'][number]): string =>
   pictureMark(truncate((words || name).replace(/[\s〔〕]+/g, ' ').trim(), MOST_SAID))
 
+/** Copies of a picture keep its name. From the second one on, each has a number behind it. */
+export const numberedMark = (mark: string, count: number): string =>
+  count > 1 ? `${mark.slice(0, -1)} (${count})${mark.slice(-1)}` : mark
+
+export function withPicturesNumbered(text: string): string {
+  const counts = new Map<string, number>()
+  return text.replace(/〔(?:图片|Picture)[^〔〕\n]*〕/g, mark => {
+    const count = (counts.get(mark) ?? 0) + 1
+    counts.set(mark, count)
+    return numberedMark(mark, count)
+  })
+}
+
 /** A user who has a picture changed reads it, too. */
 export const pictureMark = (name: string): string =>
   `〔${bilingual('图片', 'Picture')}${name && bilingual('：', ': ')}${name}〕`

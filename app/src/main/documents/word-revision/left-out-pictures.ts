@@ -3,7 +3,7 @@
  * as files. Where one stands in a line with words, nobody has read of it, and it stays with these.
  */
 import { passagesIn } from '../revision/passage-forms'
-import { markOf } from './pictures-as-letters'
+import { markOf, WORDS } from './pictures-as-letters'
 import { restOf, withoutEmptyTables } from './word-body'
 
 /** Those that hold no others. */
@@ -12,7 +12,6 @@ const [ROW, PARAGRAPH] = ['tr', 'p'].map(
 )
 /** Lines and frames that are drawn belong to the form. */
 const PICTURE = /<(?:pic:pic|v:imagedata)\b/
-const WORDS = /<w:t(?: [^<>]*)?>\s*[^<\s]/
 
 /** Pairs of passages say themselves what goes. */
 export function withoutPicturesLeftOut(content: string, text: string): string {

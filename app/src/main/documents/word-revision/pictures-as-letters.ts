@@ -3,7 +3,7 @@
  * word. So a letter stands for each while texts are compared.
  */
 import { decodeEntities } from '../office-file/xml'
-import { markOfPicture } from '../word-file/text'
+import { markOfPicture, numberedMark } from '../word-file/text'
 import { pictureLetter, withPicturesInCells } from '../word-writer'
 import { inSize } from './sized-pictures'
 
@@ -20,7 +20,7 @@ interface Lettered {
   drawn(content: string): string
 }
 
-/** Only of those that the answer names. Of two with one name, nobody knows which is meant. */
+/** Only of those that the answer names. */
 export function withPicturesAsLetters(content: string, answer: string): Lettered {
   const all = answer.includes('〔') ? drawingsIn(content) : []
   const marks = all.map(markOf)
@@ -65,5 +65,27 @@ export const drawingsIn = (content: string): string[] =>
 export function markOf(drawing: string): string {
   const [properties = ''] = /<wp:docPr\b[^<>]*>/.exec(drawing) ?? []
   const attribute = (name: string) => decodeEntities(new RegExp(`\\b${name}="([^"]*)"`).exec(properties)?.[1] ?? '')
-  return markOfPicture({ name: attribute('name'), words: attribute('descr') })
+  const mark = markOfPicture({ name: attribute('name'), words: attribute('descr') })
+  return numberedMark(mark, Number(COUNT.exec(properties)?.[1] ?? 1))
 }
+
+export const WORDS = /<w:t(?: [^<>]*)?>\s*[^<\s]/
+const COUNT = / w:count="(\d+)"/
+
+/** While it changes, a body knows which of several pictures with one name each is. */
+export function withPicturesKnown(content: string, change: (content: string) => string): string {
+  const counts = new Map<string, number>()
+  const known = content.replace(/<w:drawing>.*?<\/w:drawing>/gs, (drawing, at: number) => {
+    // A model doesn't read of those beside words.
+    const begin = Math.max(content.lastIndexOf('<w:p ', at), content.lastIndexOf('<w:p>', at))
+    const paragraph = content.slice(begin, content.indexOf('</w:p>', at))
+    if (!drawing.includes('<a:blip') || WORDS.test(paragraph)) return drawing
+    const mark = markOf(drawing)
+    const count = (counts.get(mark) ?? 0) + 1
+    counts.set(mark, count)
+    return count > 1 ? drawing.replace('<wp:docPr', `$& w:count="${count}"`) : drawing
+  })
+  return withoutCounts(change(known))
+}
+
+export const withoutCounts = (content: string): string => content.replace(new RegExp(COUNT, 'g'), '')

@@ -20,7 +20,7 @@ import { picturesNamedIn } from './named-pictures'
 import { NewComments } from './new-comments'
 import { hasNumberReferences, withTrueReferences } from './number-references'
 import { isPageEdge, withoutPageEdges, withPageEdges } from './page-edges'
-import { withPicturesAsLetters } from './pictures-as-letters'
+import { withoutCounts, withPicturesAsLetters, withPicturesKnown } from './pictures-as-letters'
 import { withCellsPlaced } from './placed-cells'
 import { withoutComments } from './quoted-comments'
 import { withNotes } from './quoted-notes'
@@ -72,7 +72,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     let before = ''
     const change = (tracked: string, written = pictures.text) => {
       const given = formFor(revisions.settled(tracked), written)
-      before = given
+      before = withoutCounts(given)
       if ((revisions.areThere || comments.count + pictures.changes > 0) && passagesIn(written).length === 0) {
         body = given
         return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
@@ -94,9 +94,18 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
     await using other = pictures.file ? await OfficePackage.open(pictures.file) : null
     if (other) {
       await bring(changed, await SourceFile.in(other), (own, brought) =>
-        fittedPictures(pictures.changed(own, brought, change, bodyOf), own),
+        fittedPictures(
+          withPicturesKnown(own, known => pictures.changed(known, brought, change, bodyOf)),
+          own,
+        ),
       )
-    } else await changeBody(changed, own => fittedPictures(change(own), own))
+    } else
+      await changeBody(changed, own =>
+        fittedPictures(
+          withPicturesKnown(own, known => change(known)),
+          own,
+        ),
+      )
     if (hasNumberReferences(body)) {
       await changeBody(changed, own => withTrueReferences(own, body, begin()))
     }
