@@ -59,7 +59,18 @@ export function pictureBeside(content: string, letter: string): string | undefin
 
 /** What floats over the text stands in no line. */
 export const drawingsIn = (content: string): string[] =>
-  (content.match(/<w:drawing>.*?<\/w:drawing>/gs) ?? []).filter(drawing => drawing.includes('<wp:inline'))
+  placesIn(content).flatMap(({ drawing }) => (drawing.includes('<wp:inline') ? drawing : []))
+
+function placesIn(content: string): { drawing: string; at: number }[] {
+  const places: { drawing: string; at: number }[] = []
+  for (let at = content.indexOf(BEGIN); at >= 0; ) {
+    const end = content.indexOf(END, at)
+    if (end < 0) break
+    places.push({ drawing: content.slice(at, end + END.length), at })
+    at = content.indexOf(BEGIN, end)
+  }
+  return places
+}
 
 /** As a model has read it. */
 export function markOf(drawing: string): string {
@@ -75,16 +86,19 @@ const COUNT = / w:count="(\d+)"/
 /** While it changes, a body knows which of several pictures with one name each is. */
 export function withPicturesKnown(content: string, change: (content: string) => string): string {
   const counts = new Map<string, number>()
-  const known = content.replace(/<w:drawing>.*?<\/w:drawing>/gs, (drawing, at: number) => {
+  let [known, done] = ['', 0]
+  for (const { drawing, at } of placesIn(content)) {
     // A model doesn't read of those beside words.
     const begin = Math.max(content.lastIndexOf('<w:p ', at), content.lastIndexOf('<w:p>', at))
-    const paragraph = content.slice(begin, content.indexOf('</w:p>', at))
-    if (!drawing.includes('<a:blip') || WORDS.test(paragraph)) return drawing
+    if (!drawing.includes('<a:blip') || WORDS.test(content.slice(begin, content.indexOf('</w:p>', at)))) continue
     const mark = markOf(drawing)
     const count = (counts.get(mark) ?? 0) + 1
     counts.set(mark, count)
-    return count > 1 ? drawing.replace('<wp:docPr', `$& w:count="${count}"`) : drawing
-  })
+    if (count === 1) continue
+    known += content.slice(done, at) + drawing.replace('<wp:docPr', `$& w:count="${count}"`)
+    done = at + drawing.length
+  }
+  known += content.slice(done)
   return withoutCounts(change(known))
 }
 
