@@ -51,7 +51,7 @@ export async function measureDenseAnswers(): Promise<Figure[]> {
   await using server = await startModelServer(({ body }) => {
     const asked = JSON.stringify(body.messages)
     if (asked.includes('续写')) return { pieces: growing(), everyMs: EVERY_MS }
-    if (asked.includes('表格')) return { pieces: table(), everyMs: EVERY_MS }
+    if (asked.includes('钢管清单')) return { pieces: table(), everyMs: EVERY_MS }
     if (asked.includes('引号')) return ['“'.repeat(SHOWN_CHARACTERS)]
     return [asked.includes('长文') ? LONG : '好的。']
   })
@@ -80,7 +80,7 @@ export async function measureDenseAnswers(): Promise<Figure[]> {
   await page.waitForTimeout(WATCHED_MS)
   const busy = (await processorTime()) - begin
   await page.click('#btn-stop')
-  await send(page, '表格')
+  await send(page, '钢管清单')
   const ofTable = await figuresWhileTyping(page, 'a table of 4,500 rows grows')
   return [
     {
