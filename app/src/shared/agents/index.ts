@@ -6,10 +6,10 @@ export interface AgentMemoryFile {
   text: string
 }
 
-/** Stands in `pluginPath` of agents without a program of their own. */
 /** A tool that has stayed on another machine is bound by its name. Empty for the id of one that was here. */
 export const nameOfAbsentTool = (bound: string): string => (/^tol_\w{12}$/.test(bound) ? '' : bound)
 
+/** Stands in `pluginPath` of agents without a program of their own. */
 export const NO_PROGRAM = '无'
 
 export interface AgentRecord {

@@ -287,3 +287,21 @@ test('copies of a picture have its name, and each is known all the same', async 
   expect(withDocx(file, `show(${widths})`)).toEqual([22, 11, 44])
   expect(withDocx(file, "show('w:count' in d.element.xml)")).toBe(false)
 })
+
+test('a picture that is wider than its cell says to be keeps its size when its row changes', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '检查.docx')
+  const [wide, other] = [11, 22].map(width => writePicture(join(folder, `${width}.png`), width))
+  withDocx(
+    null,
+    `t = d.add_table(1, 3); t.cell(0, 0).text = '护栏'
+t.cell(0, 1).paragraphs[0].add_run().add_picture('${wide}', width=docx.shared.Cm(7)); d.save(args[0])`,
+    file,
+  )
+  const [mark] = /〔.*?〕/.exec(await textOf(file))!
+  const sizes = 'show([round(s.width.cm, 1) for s in d.inline_shapes])'
+  await change(file, `【原文】护栏\t${mark}\t【改为】护栏已修好\t${mark}\t\n【完】`, '护栏修好了')
+  expect(withDocx(file, sizes)).toEqual([7])
+  await change(file, `【原文】${mark}【改为】![新](${other})\n【完】`, '照片换成这张')
+  expect(withDocx(file, sizes)).toEqual([7])
+})

@@ -7,12 +7,14 @@ import {
   hasPicture,
   pictureLetter,
   placeOf,
+  type Standing,
   scaled,
+  standingAt,
   withPictureLetters,
   withPicturesInCells,
   wordFile,
 } from '../word-writer'
-import { drawingsIn, markOf, pictureBeside } from './pictures-as-letters'
+import { inlineIn, markOf, pictureBeside } from './pictures-as-letters'
 import { pictureIn } from './word-body'
 import { childIn, elementsIn } from './word-elements'
 
@@ -24,6 +26,7 @@ interface NamedPictures {
   file: Uint8Array | undefined
   /** How many have taken another's place. */
   changes: number
+  count: number
   /** The body that is made with the text, and in it the pictures of that file as they have come into the document. */
   changed(
     own: string,
@@ -68,7 +71,7 @@ interface InPlace {
   content: string
   text: string
   /** The pictures that stood there, by the letters of the new ones. */
-  replaced: Map<string, string>
+  replaced: Map<string, { drawing: string; standing: Standing }>
 }
 
 /**
@@ -90,10 +93,11 @@ function inPlaces(content: string, text: string, alone: ReadonlyMap<string, stri
     let quoted = old
     for (const [at, [written, mark]] of gone.entries()) {
       const letter = letters[at]
-      const drawing = drawingsIn(found.content).find(each => markOf(each) === mark)
-      if (!letter || !drawing) continue
+      const place = inlineIn(found.content).find(({ drawing }) => markOf(drawing) === mark)
+      if (!letter || !place) continue
+      const { drawing, at: start } = place
+      found.replaced.set(letter, { drawing, standing: standingAt(found.content, start, drawing) })
       found.content = found.content.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
-      found.replaced.set(letter, drawing)
       quoted = quoted.replace(written, letter)
     }
     const becoming = named(said)
@@ -131,6 +135,7 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
     text,
     missing: missing!,
     changes: 0,
+    count: content!.length,
     file: content!.length > 0 ? wordFile(content!, { size: 24, pictures: pictures.all }) : undefined,
     changed(before, brought, change, bodyOf) {
       const { content: own, text: exchanged, replaced } = inPlaces(before, text, alone)
@@ -165,9 +170,10 @@ export function picturesNamedIn(version: string, folder: string): NamedPictures 
         const letter = pictureLetter(at)
         return sized.has(letter)
           ? source
-          : inSizeOf(source, replaced.get(letter) ?? pictureBeside(written, letter) ?? '')
+          : inSizeOf(source, replaced.get(letter)?.drawing ?? pictureBeside(written, letter) ?? '')
       })
-      return withPicturesInCells(written, drawn)
+      const standing = drawn.map((_, at) => replaced.get(pictureLetter(at))?.standing)
+      return withPicturesInCells(written, drawn, standing)
     },
   }
   return named

@@ -4,11 +4,11 @@
  */
 import { decodeEntities } from '../office-file/xml'
 import { markOfPicture, numberedMark } from '../word-file/text'
-import { pictureLetter, withPicturesInCells } from '../word-writer'
+import { pictureLetter, type Standing, standingAt, withPicturesInCells } from '../word-writer'
 import { inSize } from './sized-pictures'
 
-/** Those before it are for new pictures. */
-const [FIRST, LAST] = [128, 255]
+/** There are no more letters. */
+const MOST = 256
 const [BEGIN, END] = ['<w:drawing>', '</w:drawing>']
 
 interface Lettered {
@@ -20,17 +20,18 @@ interface Lettered {
   drawn(content: string): string
 }
 
-/** Only of those that the answer names. */
-export function withPicturesAsLetters(content: string, answer: string): Lettered {
-  const all = answer.includes('〔') ? drawingsIn(content) : []
-  const marks = all.map(markOf)
+/** Only of those that the answer names. The letters before `first` are those of new ones. */
+export function withPicturesAsLetters(content: string, answer: string, first: number): Lettered {
+  const all = answer.includes('〔') ? inlineIn(content) : []
+  const marks = all.map(({ drawing }) => markOf(drawing))
   const isMeant = (mark: string) => answer.includes(mark) && marks.indexOf(mark) === marks.lastIndexOf(mark)
   let [lettered, text, changes] = [content, answer, 0]
-  const shown: string[] = []
-  for (const [at, drawing] of all.entries()) {
-    const mark = marks[at]!
-    if (!isMeant(mark) || FIRST + shown.length > LAST) continue
-    const letter = pictureLetter(FIRST + shown.length)
+  const shown = Array<string>(first).fill('')
+  const standing: Standing[] = []
+  for (const [index, { drawing, at }] of all.entries()) {
+    const mark = marks[index]!
+    if (!isMeant(mark) || shown.length >= MOST) continue
+    const letter = pictureLetter(shown.length)
     let own = drawing
     text = text
       .replaceAll(mark, letter)
@@ -40,10 +41,10 @@ export function withPicturesAsLetters(content: string, answer: string): Lettered
       })
     lettered = lettered.replace(drawing, () => `<w:t xml:space="preserve">${letter}</w:t>`)
     if (own !== drawing) changes++
+    standing[shown.length] = standingAt(content, at, drawing)
     shown.push(own)
   }
-  const drawn = (changed: string) =>
-    shown.length > 0 ? withPicturesInCells(changed, [...Array<string>(FIRST).fill(''), ...shown]) : changed
+  const drawn = (changed: string) => withPicturesInCells(changed, shown, standing)
   return { content: lettered, text, changes, drawn }
 }
 
@@ -58,11 +59,16 @@ export function pictureBeside(content: string, letter: string): string | undefin
 }
 
 /** What floats over the text stands in no line. */
-export const drawingsIn = (content: string): string[] =>
-  placesIn(content).flatMap(({ drawing }) => (drawing.includes('<wp:inline') ? drawing : []))
+export const inlineIn = (content: string): Drawing[] =>
+  placesIn(content).filter(({ drawing }) => drawing.includes('<wp:inline'))
 
-function placesIn(content: string): { drawing: string; at: number }[] {
-  const places: { drawing: string; at: number }[] = []
+interface Drawing {
+  drawing: string
+  at: number
+}
+
+function placesIn(content: string): Drawing[] {
+  const places: Drawing[] = []
   for (let at = content.indexOf(BEGIN); at >= 0; ) {
     const end = content.indexOf(END, at)
     if (end < 0) break

@@ -77,7 +77,7 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
         body = given
         return take({ content: given, changes: 0, unplaced: [], known: 1, kept: [] }, given)
       }
-      const lettered = withPicturesAsLetters(given, withoutOldSizes(written))
+      const lettered = withPicturesAsLetters(given, withoutOldSizes(written), pictures.count)
       const sized = withSizes(lettered.content, lettered.text, bodyOf)
       const { content: own, text } = sized
       body = own

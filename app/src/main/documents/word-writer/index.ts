@@ -19,7 +19,9 @@ export {
   hasPicture,
   pictureLetter,
   placeOf,
+  type Standing,
   scaled,
+  standingAt,
   withPictureLetters,
   withPicturesInCells,
 } from './pictures-in-cells'

@@ -29,24 +29,50 @@ export const withRoomForPictures = (text: string): string => text.replace(LETTER
 
 export const hasPicture = (text: string): boolean => text.search(LETTER) >= 0
 
-/** `paragraphs` hold the pictures by the places that their letters tell. None is wider than its cell. */
-export const withPicturesInCells = (xml: string, paragraphs: readonly string[]): string =>
-  paragraphs.length === 0
-    ? xml
-    : xml
-        .replace(LETTER, (letter, at: number) => {
-          const paragraph = paragraphs[placeOf(letter)] ?? ''
-          const [start, end] = ['<w:drawing>', '</w:drawing>'].map(tag => paragraph.indexOf(tag)) as [number, number]
-          const cell = xml.lastIndexOf('<w:tcW ', at)
-          const isInCell = cell > xml.lastIndexOf('</w:tc>', at)
-          const [, width] = (isInCell && /^<w:tcW\b[^<>]*\bw:w="(\d+)"/.exec(xml.slice(cell, at))) || []
-          const own = Number(/<wp:extent cx="(\d+)"/.exec(paragraph)?.[1])
-          const scale = width ? Math.min(1, ((Number(width) - MARGINS) * UNITS) / own) : 1
-          // One that just fills its cell stays as it is.
-          const drawing = scaled(paragraph.slice(start, end + '</w:drawing>'.length), scale > 0.95 ? 1 : scale)
-          return start < 0 ? letter : `</w:t>${drawing}<w:t xml:space="preserve">`
-        })
-        .replaceAll(`${NOTHING}<w:drawing>`, '<w:drawing>')
-        .replaceAll(`</w:drawing>${NOTHING}`, '</w:drawing>')
+/** In Word's units. */
+const widthOf = (picture: string): number => Number(/<wp:extent cx="(\d+)"/.exec(picture)?.[1] ?? 0)
+
+/** How wide the cell is that a place stands in; nothing where it stands in none, or none that says so. */
+function roomAt(xml: string, at: number): number | undefined {
+  const cell = xml.lastIndexOf('<w:tcW ', at)
+  if (cell < 0 || cell < xml.lastIndexOf('</w:tc>', at)) return undefined
+  const tag = xml.slice(cell, xml.indexOf('>', cell))
+  const [, width] = (tag.includes('"dxa"') && /\bw:w="(\d+)"/.exec(tag)) || []
+  return width ? (Number(width) - MARGINS) * UNITS : undefined
+}
+
+/** Where a picture stands, or the one whose place another takes. Word gives it its room, however narrow its cell says to be. */
+export interface Standing {
+  room: number | undefined
+  width: number
+}
+
+export const standingAt = (xml: string, at: number, picture: string): Standing => ({
+  room: roomAt(xml, at),
+  width: widthOf(picture),
+})
+
+/** `paragraphs` hold the pictures by the places that their letters tell. None becomes wider than its cell. */
+export function withPicturesInCells(
+  xml: string,
+  paragraphs: readonly string[],
+  standing: readonly (Standing | undefined)[] = [],
+): string {
+  if (paragraphs.length === 0) return xml
+  return xml
+    .replace(LETTER, (letter, at: number) => {
+      const paragraph = paragraphs[placeOf(letter)] ?? ''
+      const [start, end] = ['<w:drawing>', '</w:drawing>'].map(tag => paragraph.indexOf(tag)) as [number, number]
+      if (start < 0) return letter
+      const [room, before] = [roomAt(xml, at), standing[placeOf(letter)]]
+      const most = room && Math.max(room, room === before?.room ? before.width : 0)
+      const scale = most ? Math.min(1, most / widthOf(paragraph)) : 1
+      // One that just fills its cell stays as it is.
+      const drawing = scaled(paragraph.slice(start, end + '</w:drawing>'.length), scale > 0.95 ? 1 : scale)
+      return `</w:t>${drawing}<w:t xml:space="preserve">`
+    })
+    .replaceAll(`${NOTHING}<w:drawing>`, '<w:drawing>')
+    .replaceAll(`</w:drawing>${NOTHING}`, '</w:drawing>')
+}
 
 const NOTHING = '<w:t xml:space="preserve"></w:t>'
