@@ -2,6 +2,7 @@
  * Tables that have other columns in a new version. Its rows say which ones there are, and these come to all rows, also to
  * those of which it doesn't speak. One that it lacks goes only where its author has said so.
  */
+import { hasPicture } from '../word-writer'
 import type { Columns, NewLine, Plan } from './body'
 import type { Line } from './lines'
 import { putRowsInOrder } from './rows-in-order'
@@ -96,6 +97,8 @@ function columnsIn(rows: readonly Row[]): Columns {
   const said = rows.filter(({ now }) => now)
   const width = head!.now?.length ?? Math.max(count, ...said.map(({ now }) => now!.length))
   const same = [...head!.cells.keys()]
+  // Photos that change places are no names of columns.
+  if (width === count && head!.cells.some(hasPicture)) return same
   // A row alone may have lost free cells, but no column.
   if (rows.length === 1 && width < count) return same
   const inOrder = width === count && (head!.now ? said.length > 1 && inNewOrder(head!.cells, head!.now) : same)

@@ -305,3 +305,17 @@ t.cell(0, 1).paragraphs[0].add_run().add_picture('${wide}', width=docx.shared.Cm
   await change(file, `【原文】${mark}【改为】![新](${other})\n【完】`, '照片换成这张')
   expect(withDocx(file, sizes)).toEqual([7])
 })
+
+test('two photos change places with their names, and those of the next row stay', async () => {
+  const folder = scratchDir()
+  const file = join(folder, '周报.docx')
+  for (const width of [11, 22, 33, 44]) writePicture(join(folder, `${width}.png`), width)
+  const markdown =
+    '| ![甲](11.png) | ![乙](22.png) |\n|---|---|\n| 图甲 | 图乙 |\n| ![丙](33.png) | ![丁](44.png) |\n| 图丙 | 图丁 |'
+  writeFileSync(file, await renderDocxFromMd(markdown, { folder }))
+  const pairs =
+    '【原文】〔图片：甲〕\t〔图片：乙〕【改为】〔图片：乙〕\t〔图片：甲〕\n【原文】图甲\t图乙【改为】图乙\t图甲\n【完】'
+  await change(file, pairs, '前两张对调')
+  const rows = ['〔图片：乙〕\t〔图片：甲〕', '图乙\t图甲', '〔图片：丙〕\t〔图片：丁〕', '图丙\t图丁']
+  expect((await textOf(file)).trim().split('\n')).toEqual(rows)
+})
